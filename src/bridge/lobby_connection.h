@@ -30,23 +30,23 @@ inline constexpr const char* ENEMY_AFK = "enemy_afk";
 // Events that the lobby sends in a live duel.
 struct OpponentBootstrapped {};
 struct EnemyTurn {
-  int turn_index = 0;
+  int turnIndex = 0;
   std::string card_id;  // empty: the opponent passed
   int card_index = 0;   // in the hand
   int cell_id = 0;
-  bool enemy_turn_is_over = false;
+  bool enemyTurnIsOver = false;
   std::string fetched_card_id;  // the card drawn to replace the one that was played
-  std::string pass_card_id;
-  int pass_card_index = 0;
+  std::string passCardId;
+  int passCardIndex = 0;
 };
 struct Endgame {
   std::string type;
 };
 struct Chat {
-  int smile_id = 0;
+  int smileId = 0;
 };
 struct EnemySkip {
-  int turn_index = 0;
+  int turnIndex = 0;
 };
 struct GameplayError {
   std::string type;

@@ -83,8 +83,8 @@ void DisplayObjectStackController::replace(ViewCallbacks callbacks) {
   endEntry(old);  // deactivates its click handlers and calls `on_end`
 
   // The element stays open, so the new entry also gets the old callbacks for its closing.
-  for (const runtime::Done& done : old->on_closed) replacement->on_closed.push_back(done);
-  old->on_closed.clear();
+  for (const runtime::Done& done : old->onClosed) replacement->onClosed.push_back(done);
+  old->onClosed.clear();
   replacement->clicks.merge(old->clicks);  // adds those of controls that have no new handler
   stack_.back() = replacement;
 
@@ -134,7 +134,7 @@ void DisplayObjectStackController::endCovered(const Element& element) {
 
     stack_.erase(stack_.begin() + i);
     endEntry(covered);
-    for (const runtime::Done& done : covered->on_closed) done();
+    for (const runtime::Done& done : covered->onClosed) done();
     return;
   }
 }
@@ -271,7 +271,7 @@ void DisplayObjectStackController::finishHide() {
 
   // From here on, a callback may begin the next transition.
   if (afterHide) afterHide();
-  for (const runtime::Done& done : hidden->on_closed) done();
+  for (const runtime::Done& done : hidden->onClosed) done();
   callOnce(afterTransition_);  // null if a transition that a callback has begun and completed has called it
 }
 

@@ -41,9 +41,9 @@ class DisplayObjectStackController {
     Callback on_tick = {};  // called in every frame while the element is on top
     // Called before the element closes, for example to save something. It has to call `go` to continue.
     std::function<void(Callback go)> leave = {};
-    Callback on_end = {};                       // called when the entry ends, for whatever reason
-    std::vector<runtime::Done> on_closed = {};  // called after `on_end`, when the element has disappeared
-    Clicks clicks = {};                         // click handlers of the element's controls
+    Callback on_end = {};                      // called when the entry ends, for whatever reason
+    std::vector<runtime::Done> onClosed = {};  // called after `on_end`, when the element has disappeared
+    Clicks clicks = {};                        // click handlers of the element's controls
   };
 
   // Elements are displayed at the z-order `layer`; one that is appearing is at `layer` + 1. If there is a
@@ -57,7 +57,7 @@ class DisplayObjectStackController {
   // Puts an element on top of the stack. Mustn't be called during a transition, whose usual duration is
   // multiplied by `timescale`. If `fill` throws, the element isn't shown.
   void show(Element& element, ViewCallbacks callbacks, double timescale = 1);
-  // Ends the top entry, and replaces it by a new one of the same element. The `on_closed` callbacks are kept,
+  // Ends the top entry, and replaces it by a new one of the same element. The `onClosed` callbacks are kept,
   // and so are the click handlers that the new entry doesn't replace.
   void replace(ViewCallbacks callbacks);
   // Removes the top element from the stack, and shows the one below it again. `onFinish` is called when the

@@ -37,7 +37,7 @@ const std::string& ImageLoaderCache::avatarAddress(const AvatarAddresses& addres
   for (const std::string& address : addresses) {
     if (!address.empty()) return address;
   }
-  return default_avatar_url;
+  return defaultAvatarUrl;
 }
 
 ImageLoaderCache::Widget ImageLoaderCache::GetAvatarInstance(const AvatarAddresses& addresses, double width,
@@ -49,7 +49,7 @@ ImageLoaderCache::Widget ImageLoaderCache::GetAvatarInstance(const AvatarAddress
   // default avatar that fails isn't loaded again.
   const auto showDefaultIfFailed = [this, &widget = *avatar](const runtime::PicturePtr& picture) {
     const bool hasFailed = picture == nullptr;
-    if (hasFailed && !default_avatar_url.empty()) widget.load(findOrLoad(default_avatar_url));
+    if (hasFailed && !defaultAvatarUrl.empty()) widget.load(findOrLoad(defaultAvatarUrl));
   };
   avatar->onLoad(showDefaultIfFailed);
   return avatar;

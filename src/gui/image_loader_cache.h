@@ -29,7 +29,7 @@ class ImageLoaderCache {
   Widget GetAvatarInstance(const AvatarAddresses& addresses, double width, double height,
                            double wheel_outer_diameter, double wheel_inner_diameter, AvatarSize size);
 
-  std::string default_avatar_url;  // for profiles without a picture, or whose picture can't be loaded
+  std::string defaultAvatarUrl;  // for profiles without a picture, or whose picture can't be loaded
 
  private:
   struct Entry {

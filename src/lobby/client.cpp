@@ -171,7 +171,7 @@ void Client::setDefaultAvatar() {
   const std::string address = "default://nobody";  // found in the cache, so it is never loaded
   const runtime::TexturePtr avatar = gui.picture("asset_gui_default_avatar_png");
   gui.images.PrecacheImage(address, avatar->picture());
-  gui.images.default_avatar_url = address;
+  gui.images.defaultAvatarUrl = address;
 }
 
 Client::~Client() {

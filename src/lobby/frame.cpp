@@ -449,7 +449,7 @@ runtime::Done Frame::takeCloseCallback(const Screen& screen) {
   const bool isOnTop = this->screen() == &screen;
   if (!isOnTop) return {};
   const auto taken = std::make_shared<CloseCallbacks>();  // lives as long as the callback that is returned
-  taken->callbacks = std::exchange(screen_stack_->top().on_closed, {});
+  taken->callbacks = std::exchange(screen_stack_->top().onClosed, {});
 
   bool isAnyPending = false;  // otherwise all have been called or cancelled already
   for (const runtime::Done& callback : taken->callbacks) {

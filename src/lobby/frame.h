@@ -38,7 +38,7 @@ class Frame {
   void update();   // called once a frame
 
   // Callbacks for a screen or a dialog, used from its opening until it closes:
-  //   frame.showScreen(screen, {.fill = [this] { fillup(); }, .on_closed = {on_close}});
+  //   frame.showScreen(screen, {.fill = [this] { fillup(); }, .onClosed = {on_close}});
   // `fill` is called each time the view becomes the top one, and after the player's data have been updated
   // from the server. So it must not send requests, must keep what the player has typed or chosen, and has to
   // close the view if there is nothing left to offer.

@@ -223,7 +223,7 @@ static void showOnBoosterScreen(Client& client, const InventoryBoosterSKU& boost
   client.frame.showScreen(screen, {.fill = fill,
                                    .on_tick = tick,
                                    .on_end = [&screen] { screen.cleanup(); },
-                                   .on_closed = {client.completion(callBack)}});  // not after a new login
+                                   .onClosed = {client.completion(callBack)}});  // not after a new login
   client.frame.announce("a booster is opened", screen.wg_cloth);
 }
 

@@ -55,11 +55,11 @@ class OptionsManager {
   Setting<bool> rate_proposal_accepted{player_, "rate_proposal_accepted", false};
   Setting<std::optional<double>> last_rate_proposal_time{player_, "last_rate_proposal_time", {}};
   Setting<std::vector<std::uint32_t>> worldmap_encounter_generators{player_, "wmap_encgens", {}};
-  Setting<int> dungeon_run{player_, "dungeon_run", 0};  // how the last run ended, see DungeonRuns
+  Setting<int> dungeonRun{player_, "dungeon_run", 0};  // how the last run ended, see DungeonRuns
   // The cell of the revived boss that has defeated the player. Cleared after this was reported to the server.
-  Setting<std::optional<double>> lost_to{player_, "lost_to", {}};
-  Setting<std::string> lesson{player_, "lesson", ""};   // the lesson to continue at the next start, or ""
-  Setting<int> lesson_step{player_, "lesson_step", 0};  // how many steps of the lesson are completed
+  Setting<std::optional<double>> lostTo{player_, "lost_to", {}};
+  Setting<std::string> lesson{player_, "lesson", ""};  // the lesson to continue at the next start, or ""
+  Setting<int> lessonStep{player_, "lesson_step", 0};  // how many steps of the lesson are completed
   Setting<std::string> unanswered{player_, "unanswered", ""};  // requests without an answer yet, as JSON
 };
 

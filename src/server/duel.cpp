@@ -121,7 +121,7 @@ void Duel::restoreFromLog() {
     if (!isPass) playedCards[side].push_back(move->card_id);
     if (setup.againstBot) continue;  // nobody checks the hands of such duels
     if (isPass) {
-      handsAndDecks_.pass(side, move->pass_card_id, move->fetched_card_id);
+      handsAndDecks_.pass(side, move->passCardId, move->fetched_card_id);
     } else {
       handsAndDecks_.play(side, move->card_id, move->fetched_card_id);
     }
@@ -376,7 +376,7 @@ void Duel::sendNewMovesTo(int side) {
   for (const auto& [mover, event] : readMoves(log_, sideToMove_)) {
     const auto* move = std::get_if<bridge::EnemyTurn>(&event);
     const bool wasSkipped = !move;
-    if (wasSkipped || move->enemy_turn_is_over) ++finishedTurns;
+    if (wasSkipped || move->enemyTurnIsOver) ++finishedTurns;
 
     const bool isOwnMove = mover == side;
     if (isOwnMove) continue;
@@ -399,11 +399,11 @@ static Record nullIfEmpty(const std::string& cardId) {
 
 // Sends a move to the opponent of the player who has made it.
 void Duel::sendMove(int opponent, const bridge::EnemyTurn& move, int finishedTurns) {
-  Record data = {{"turn", finishedTurns}, {"turn_is_over", move.enemy_turn_is_over}};
+  Record data = {{"turn", finishedTurns}, {"turn_is_over", move.enemyTurnIsOver}};
   const bool isPass = move.card_id.empty();
   if (isPass) {
-    data["pass_card_id"] = nullIfEmpty(move.pass_card_id);
-    data["card_index"] = move.pass_card_index;
+    data["pass_card_id"] = nullIfEmpty(move.passCardId);
+    data["card_index"] = move.passCardIndex;
   } else {
     data["card_id"] = move.card_id;
     data["card_index"] = move.card_index;

@@ -23,10 +23,10 @@ static bridge::Event readEvent(const std::vector<std::string>& fields, bool ends
 
   const int placeInHand = toInteger(std::string_view(fields[4]));
   bridge::EnemyTurn move;
-  move.enemy_turn_is_over = endsTurn;
+  move.enemyTurnIsOver = endsTurn;
   if (kind == "pass") {
-    move.pass_card_id = card;
-    move.pass_card_index = placeInHand;
+    move.passCardId = card;
+    move.passCardIndex = placeInHand;
     move.fetched_card_id = fields[5];
   } else {
     move.card_id = card;

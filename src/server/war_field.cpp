@@ -115,7 +115,7 @@ static Record drawTiles(std::uint32_t land, const std::vector<bool>& free,
                         const std::function<std::uint32_t(std::size_t)>& pick) {
   // The file numbers the tiles of a land from `firstNumber` on. It leaves out the first tile of sand, which
   // fills the area beyond the map.
-  const std::uint32_t firstTile = land == core::Cell::SETTING_SAND ? lobby::endOfMapTile + 1 : 0;
+  const std::uint32_t firstTile = land == core::Cell::SETTING_SAND ? lobby::end_of_map_tile + 1 : 0;
   Record numbers = Record::array();
   for (const bool isFree : free) {
     const std::uint32_t tile = drawTile(land, isFree, pick);

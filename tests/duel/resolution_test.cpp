@@ -59,7 +59,7 @@ class Resolution : public testing::Test {
     bridge::EnemyTurn move;
     move.card_id = "c_yellow_imp";
     move.cell_id = cell;
-    move.enemy_turn_is_over = true;
+    move.enemyTurnIsOver = true;
     arena_.lobby().push(move);
   }
   // Plays until well after the turn has been handed over, which must happen only once.

@@ -274,7 +274,7 @@ TEST_F(RemotePictures, remotePicturesAreFittedIntoTheirArea) {
 // Each profile has addresses for three sizes of its avatar, but some may be missing. Here, the normal size is
 // requested. If it is missing, it is replaced by the smallest one that exists.
 TEST_F(RemotePictures, missingAvatarIsReplacedByAnotherSizeOrTheDefault) {
-  images.default_avatar_url = server.url("/default");
+  images.defaultAvatarUrl = server.url("/default");
   const struct {
     std::string small, normal, big, requested;
   } cases[] = {{.small = "/small1", .normal = "/normal1", .big = "/big1", .requested = "/normal1"},
@@ -289,7 +289,7 @@ TEST_F(RemotePictures, missingAvatarIsReplacedByAnotherSizeOrTheDefault) {
 }
 
 TEST_F(RemotePictures, defaultAvatarReplacesABrokenPicture) {
-  images.default_avatar_url = server.url("/default");
+  images.defaultAvatarUrl = server.url("/default");
   // Two profiles with the addresses of web pages instead of pictures. For the second one, the default avatar
   // is already cached.
   for (const char* path : {"/page1", "/page2"}) {

@@ -363,7 +363,7 @@ struct DialogWithAButton : Stack {
   DisplayObjectStackController::ViewCallbacks callbacksOf(const std::string& showing) {
     return {.fill = record("filled-" + showing),
             .on_end = record("ended-" + showing),
-            .on_closed = {{guard, record("closed-" + showing)}},
+            .onClosed = {{guard, record("closed-" + showing)}},
             .clicks = {{button.get(), record("clicked-" + showing)}}};
   }
   void tapButton() { tap(*button); }

@@ -93,7 +93,7 @@ class Report {
   void printDecks() {
     out_ << "DECKS\n";
     const std::uint32_t current = user_.currentDeckIndex();
-    for (std::uint32_t i = 0; i < User::numDecks; ++i) {
+    for (std::uint32_t i = 0; i < User::num_decks; ++i) {
       user_.switchCurrentDeck(i);
       const DeckPreset& deck = user_.currentDeck();
       out_ << (i == current ? "> " : "  ");

@@ -151,14 +151,14 @@ void ServerEmulator::Send(const std::vector<std::string>& fields) {
 
 // Lets the battle show the opponent's turn. If the message also contains a result, ends the battle.
 void ServerEmulator::HandleEnemyTurn(const std::vector<std::string>& fields) {
-  const bridge::EnemyTurn turn{.turn_index = numberOf(fields, TURN),
+  const bridge::EnemyTurn turn{.turnIndex = numberOf(fields, TURN),
                                .card_id = textOf(fields, CARD),
                                .card_index = numberOf(fields, CARD_INDEX),
                                .cell_id = numberOf(fields, CELL),
-                               .enemy_turn_is_over = numberOf(fields, IS_OVER) > 0,
+                               .enemyTurnIsOver = numberOf(fields, IS_OVER) > 0,
                                .fetched_card_id = textOf(fields, DRAWN_CARD),
-                               .pass_card_id = textOf(fields, PASSED_CARD),
-                               .pass_card_index = numberOf(fields, PASSED_INDEX)};
+                               .passCardId = textOf(fields, PASSED_CARD),
+                               .passCardIndex = numberOf(fields, PASSED_INDEX)};
   events_(turn);
   const std::string result = textOf(fields, RESULT);
   if (!result.empty()) events_(bridge::Endgame{result});

@@ -309,7 +309,7 @@ void ModeBase::Handle(const bridge::Event& event) {
     Endgame(end->type);
   } else if (const auto* chat = std::get_if<bridge::Chat>(&event)) {
     UIMessage* enemysBubble = game.gui.messages[1];
-    if (enemysBubble) enemysBubble->Show(chat->smile_id);
+    if (enemysBubble) enemysBubble->Show(chat->smileId);
   } else if (const auto* error = std::get_if<bridge::GameplayError>(&event)) {
     LogError(*error);
   } else if (std::holds_alternative<bridge::OpponentBootstrapped>(event)) {

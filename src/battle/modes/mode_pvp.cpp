@@ -164,7 +164,7 @@ bool ModePVP::CanPlay(const bridge::EnemyTurn& move, const CardObject& card, Car
   const CardInfo& info = *card.cardInfo;
   // A unit ends the turn unless extra phases are left. Other cards never do.
   const bool endsTurn = info.isUnit() && extraPhases == 0;
-  if (endsTurn != move.enemy_turn_is_over) return false;
+  if (endsTurn != move.enemyTurnIsOver) return false;
 
   CardObject* target = cell->childCard;
   if (!target) return battle::CheckCellAccessibility(card, cell);
@@ -185,8 +185,8 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
 
   const bool isPass = move.card_id.empty() || move.card_id == "null";
   if (isPass) {
-    CardObject* discarded = cardInHand(hand, move.pass_card_id, move.pass_card_index);
-    const bool canDiscard = discarded || move.pass_card_id.empty();
+    CardObject* discarded = cardInHand(hand, move.passCardId, move.passCardIndex);
+    const bool canDiscard = discarded || move.passCardId.empty();
     if (!canDiscard || !canDraw) return ReportImpossibleMove(move);
     PlayReceivedPass(move, discarded, drawn);
   } else {
@@ -214,7 +214,7 @@ void ModePVP::PlayReceivedPass(const bridge::EnemyTurn& move, CardObject* discar
   hand.Block();
 
   isPlayerTurn = side != 0;  // the other side's turn begins
-  turn = move.turn_index;
+  turn = move.turnIndex;
   phase = 1;
   extraPhases = 0;
   if (discarded) DiscardCard(hand, *discarded, thenDraw(drawn));
@@ -233,7 +233,7 @@ void ModePVP::ReportImpossibleMove(const bridge::EnemyTurn& move) {
 // After a long absence, the server also reports the player's own skipped turns. Those that have already been
 // skipped here are ignored. Skips that are read from a log have no turn number, and always count.
 void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
-  const bool isAlreadySkipped = skip.turn_index != 0 && skip.turn_index <= turn;
+  const bool isAlreadySkipped = skip.turnIndex != 0 && skip.turnIndex <= turn;
   if (isAlreadySkipped) return;
 
   const int side = isPlayerTurn ? 0 : 1;

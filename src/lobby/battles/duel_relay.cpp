@@ -172,7 +172,7 @@ void DuelRelay::handlePush(const Record& push) {
   } else if (event == "endgame") {
     handleEnd(toText(member(push, "type")));
   } else if (event == "chat") {
-    sendToBattle(bridge::Chat{.smile_id = toInteger(member(push, "smile_id"))});
+    sendToBattle(bridge::Chat{.smileId = toInteger(member(push, "smile_id"))});
   } else if (event == "enemy_skip") {
     handleSkippedTurn(push);
   }
@@ -188,21 +188,21 @@ void DuelRelay::handleSkippedTurn(const Record& push) {
     ++received_moves_;  // the server counts a skipped turn of the opponent as a move
   }
   const int turn = toInteger(member(push, "turn"));  // tells the battle whose turn was skipped
-  sendToBattle(bridge::EnemySkip{.turn_index = turn});
+  sendToBattle(bridge::EnemySkip{.turnIndex = turn});
 }
 
 // Passes the opponent's turn to the battle. `push` is the server's message about it.
 void DuelRelay::handleEnemyTurn(const Record& push) {
   bridge::EnemyTurn turn;
-  turn.turn_index = toInteger(member(push, "turn"));
+  turn.turnIndex = toInteger(member(push, "turn"));
   turn.card_id = toText(member(push, "card_id"));
   turn.cell_id = toInteger(member(push, "cell_id"));
-  turn.enemy_turn_is_over = runtime::toBoolean(member(push, "turn_is_over"));
+  turn.enemyTurnIsOver = runtime::toBoolean(member(push, "turn_is_over"));
   turn.fetched_card_id = toText(member(push, "fetched_card_id"));
-  turn.pass_card_id = toText(member(push, "pass_card_id"));
+  turn.passCardId = toText(member(push, "pass_card_id"));
   // The opponent has either played a card or passed, which replaces one. This is its place in the hand.
   turn.card_index = toInteger(member(push, "card_index"));
-  turn.pass_card_index = turn.card_index;
+  turn.passCardIndex = turn.card_index;
 
   const std::weak_ptr relay = alive_;  // expires if the battle destroys the relay
   sendToBattle(turn);

@@ -113,10 +113,10 @@ DungeonRuns::DungeonRuns(Client& client)
 void DungeonRuns::announceFreeEntryIfDue() {
   const bool isLoading = client_.preloader != nullptr;  // the lobby hasn't been shown yet
   if (isLoading || !client_.session->login->dungeon_is_free) return;
-  if (client_.options.dungeon_run != RUN_UNFINISHED) return;
+  if (client_.options.dungeonRun != RUN_UNFINISHED) return;
   if (!client_.frame.isIdle() || client_.frame.tutorialRuns()) return;
 
-  client_.options.dungeon_run = RUN_LOSS_SHOWN;
+  client_.options.dungeonRun = RUN_LOSS_SHOWN;
   const core::Language& language = client_.language;
   const std::string_view message =
       language.tr("Ваш поход в Каземат прервался. Его можно начать заново бесплатно.",
@@ -174,18 +174,18 @@ void DungeonRuns::rememberEntry() {
   // An entry is free if the player has paid for one without getting a complete run. Either that run was
   // interrupted, and is repeated now, or the answer to its request got lost, so it only begins now.
   const bool wasFree = client_.session->login->dungeon_is_free;
-  const bool repeatsInterruptedRun = wasFree && client_.options.dungeon_run != RUN_FINISHED;
+  const bool repeatsInterruptedRun = wasFree && client_.options.dungeonRun != RUN_FINISHED;
   client_.session->login->dungeon_is_free = false;
   client_.frame.refill();  // shows the price of the next entry
   if (repeatsInterruptedRun) {
-    client_.options.dungeon_run = RUN_FINISHED;  // already now, because a run can only be repeated once
+    client_.options.dungeonRun = RUN_FINISHED;  // already now, because a run can only be repeated once
     return;
   }
 
   // A new run, paid now or by the request whose answer got lost
   client_.requests.markBattleStarted();  // if the game is closed during the run, the next entry is free
   client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
-  client_.options.dungeon_run = RUN_UNFINISHED;
+  client_.options.dungeonRun = RUN_UNFINISHED;
 }
 
 // Starts the battle module for a run, and reports its end.
@@ -196,7 +196,7 @@ void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
     } else {
       report(entry, end);
     }
-    client_.options.dungeon_run = RUN_FINISHED;
+    client_.options.dungeonRun = RUN_FINISHED;
     client_.requests.markBattleEnded();  // from now on, closing the game brings no free entry
   };
   client_.battles.bootstrapGameplayModule(dungeonRun(*client_.session, entry), handleEnd);

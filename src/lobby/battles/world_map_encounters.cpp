@@ -219,7 +219,7 @@ void WorldMapEncounters::fight(const Encounter& encounter, bool ressurected) {
 void WorldMapEncounters::handleDefeat(const Encounter& encounter, bool ressurected) {
   // Stored until the map is loaded again, which reports the defeat. After that, the revived boss is dead
   // again. If the game is closed during the fight, the boss can still be fought.
-  if (ressurected) client_.options.lost_to = packedCell(encounter);
+  if (ressurected) client_.options.lostTo = packedCell(encounter);
   const std::string_view text =
       client_.language.tr("Босс был слишком хитер и коварен, и вам пришлось отступить.",
                           "The boss was too cunning, and you had to retreat.");

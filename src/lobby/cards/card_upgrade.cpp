@@ -59,7 +59,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
                                        .on_open = announce,
                                        .on_tick = [self] { self->update(); },
                                        .on_end = [self] { self->screen_.cleanup(); },
-                                       .on_closed = {on_close}});
+                                       .onClosed = {on_close}});
   }
 
  private:

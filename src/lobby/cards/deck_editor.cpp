@@ -49,7 +49,7 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
                             .on_open = announce,
                             .on_tick = [&screen] { screen.update(); },
                             .leave = saveAndClose,
-                            .on_closed = {on_close}});
+                            .onClosed = {on_close}});
 }
 
 void DeckEditor::setClickHandlers(Screen_Deck& screen) {

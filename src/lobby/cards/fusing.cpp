@@ -143,7 +143,7 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
     if (fusion->is_done && on_card_fused) on_card_fused();
   };
   client.frame.showScreen(screen,
-                          {.fill = fill, .on_open = announce, .on_closed = {client.completion(on_closed)}});
+                          {.fill = fill, .on_open = announce, .onClosed = {client.completion(on_closed)}});
 }
 
 }  // namespace lobby

@@ -21,7 +21,7 @@ class SkillUnlock : public std::enable_shared_from_this<SkillUnlock> {
     client_.frame.onClick(screen_.btn_tome_slot, [self] { self->putTomeDown(); });
     client_.frame.onClick(screen_.btn_tomes_info, [self] { self->explainTomes(); });
     client_.frame.onClick(screen_.btn_unlock, [self] { self->confirmPrice(); });
-    client_.frame.showScreen(screen_, {.fill = [self] { self->fill(); }, .on_closed = {std::move(on_close)}});
+    client_.frame.showScreen(screen_, {.fill = [self] { self->fill(); }, .onClosed = {std::move(on_close)}});
   }
 
  private:

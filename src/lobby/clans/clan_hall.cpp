@@ -319,7 +319,7 @@ void ClanHall::openTreasury(const Done& on_close) {
   client_.frame.onClick(screen.btn_collect, [this] { collectPendingHonor(); });
   client_.frame.showScreen(
       screen,
-      {.fill = [this] { fillTreasury(); }, .on_tick = [this] { updateTreasury(); }, .on_closed = {on_close}});
+      {.fill = [this] { fillTreasury(); }, .on_tick = [this] { updateTreasury(); }, .onClosed = {on_close}});
 }
 
 // Called when the treasury's screen opens, and when the player's data may have changed.

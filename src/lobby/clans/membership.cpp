@@ -433,7 +433,7 @@ void ClanMembership::showClanLog(const Record& entries, const Done& on_close) {
     client_.navigator.fetchAndShowClanWarInfo(war_id, EnterButton::shown);
   };
   const auto fill = [this, &screen, entries, showWar] { screen.fillup(*client_.session, entries, showWar); };
-  client_.frame.showScreen(screen, {.fill = fill, .on_closed = {on_close}});
+  client_.frame.showScreen(screen, {.fill = fill, .onClosed = {on_close}});
 }
 
 // Expelling members

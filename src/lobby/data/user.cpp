@@ -150,7 +150,7 @@ static std::string withoutUnknownCards(const std::string& deck, const GameSessio
 
 // Reads the player's three decks, and which of them is selected.
 void User::readDecks(const Record& data, Faults& faults) {
-  for (std::uint32_t i = 0; i < numDecks; ++i) {
+  for (std::uint32_t i = 0; i < num_decks; ++i) {
     const std::string key = "deck" + std::to_string(i + 1);
     const Record& deck = member(data, key);
     if (!deck.is_string()) continue;

@@ -220,7 +220,7 @@ class User {
   void tutorialStageComplete(const std::string& id);
 
   // Decks
-  static constexpr std::uint32_t numDecks = 3;
+  static constexpr std::uint32_t num_decks = 3;
   DeckPreset& currentDeck() { return deck_presets_[curr_deck_index_]; }
   std::uint32_t currentDeckIndex() const { return curr_deck_index_; }
   void switchCurrentDeck(std::uint32_t index);
@@ -311,7 +311,7 @@ class User {
   ById<InventoryCard> cards_;
   ById<InventoryItem> inventory_;
   std::vector<std::unique_ptr<InventoryItem>> removed_items_;  // kept, since views may point to them
-  std::array<DeckPreset, numDecks> deck_presets_;
+  std::array<DeckPreset, num_decks> deck_presets_;
   std::uint32_t curr_deck_index_ = 0;
   std::optional<std::uint32_t> saved_deck_index_;  // not set until the login's deck index has been read
   std::vector<std::string> fuse2_recipes_;

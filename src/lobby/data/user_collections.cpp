@@ -75,7 +75,7 @@ void User::renew(User&& newer) {
   moveOldItems(cards_, newer.cards_, newer.removed_items_);
   moveOldItems(inventory_, newer.inventory_, newer.removed_items_);
 
-  for (std::size_t i = 0; i < numDecks; ++i) {
+  for (std::size_t i = 0; i < num_decks; ++i) {
     const bool isDeckUnsaved = deck_presets_[i].altered();
     if (isDeckUnsaved) newer.keepUnsavedDeck(i, deck_presets_[i]);
   }
@@ -281,7 +281,7 @@ void User::tutorialStageComplete(const std::string& id) {
 // Decks
 
 void User::switchCurrentDeck(std::uint32_t index) {
-  ASSERT(index < numDecks, std::to_string(index).c_str());
+  ASSERT(index < num_decks, std::to_string(index).c_str());
   curr_deck_index_ = index;
   // The first call comes from `init`, with the index that the server has saved.
   if (!saved_deck_index_.has_value()) saved_deck_index_ = index;
@@ -292,7 +292,7 @@ static std::string deckKey(std::uint32_t index) { return "deck_preset" + std::to
 
 runtime::Record User::serializeDeckPresetsDelta() const {
   runtime::Record delta;
-  for (std::uint32_t i = 0; i < numDecks; ++i) {
+  for (std::uint32_t i = 0; i < num_decks; ++i) {
     const DeckPreset& deck = deck_presets_[i];
     if (deck.altered()) delta[deckKey(i)] = deck.serialize();
   }
@@ -302,7 +302,7 @@ runtime::Record User::serializeDeckPresetsDelta() const {
 }
 
 void User::markDecksSaved(const runtime::Record& sent) {
-  for (std::uint32_t i = 0; i < numDecks; ++i) {
+  for (std::uint32_t i = 0; i < num_decks; ++i) {
     DeckPreset& deck = deck_presets_[i];
     const runtime::Record& sent_deck = runtime::member(sent, deckKey(i));
     // A deck that has changed since the request was sent still counts as unsaved.

@@ -51,7 +51,7 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
     if (event) client_.track.CustomEvent(*event);
   };
   client_.frame.showScreen(
-      screen, {.fill = fill, .on_tick = showVideoButtons, .on_end = reportEvent, .on_closed = {on_close}});
+      screen, {.fill = fill, .on_tick = showVideoButtons, .on_end = reportEvent, .onClosed = {on_close}});
 }
 
 void Bank::handleClicks() {

@@ -61,7 +61,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& resume_caller)
   };
   Navigator::Done on_closed;  // stays empty if no caller waits for the shop to close
   if (resume_caller) on_closed = client_.completion([this, resume_caller] { resumeCaller(resume_caller); });
-  client_.frame.showScreen(screen, {.fill = fill, .on_open = on_open, .on_closed = {on_closed}});
+  client_.frame.showScreen(screen, {.fill = fill, .on_open = on_open, .onClosed = {on_closed}});
 }
 
 // Lets the player change the category. Each click also stores it in `last_category`.

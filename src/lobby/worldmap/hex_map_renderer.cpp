@@ -107,7 +107,7 @@ void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center,
     const Sprite& tile = tiles_[cell->setting_id].at(cell->tile_id);
     ground_.appendQuad(tile, center, tint);
   } else {
-    const Sprite& sand = tiles_[core::Cell::SETTING_SAND][endOfMapTile];
+    const Sprite& sand = tiles_[core::Cell::SETTING_SAND][end_of_map_tile];
     ground_.appendQuad(sand, center, tint);
   }
 }

@@ -20,7 +20,8 @@ struct Tile {
 
 // The tiles of a Cell::Setting, by tile_id. Stored maps use these ids: add new tiles at the end.
 std::span<const Tile> tilesOf(std::uint32_t setting);
-inline constexpr std::uint32_t endOfMapTile = 0;  // tile of SETTING_SAND that fills the area beyond the map
+inline constexpr std::uint32_t end_of_map_tile =
+    0;  // tile of SETTING_SAND that fills the area beyond the map
 
 // What players can discover. `weight` determines how likely it is among discoveries of the same kind: the
 // lobby chooses by it, and the game server rejects players who find too much. The server stores its counts in

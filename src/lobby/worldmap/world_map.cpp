@@ -383,8 +383,8 @@ std::uint32_t settingOf(const std::string& tileset_file) {
 // Returns our id of a tile from its position in the editor's set.
 std::uint32_t tileIdOf(std::uint32_t setting, std::int64_t positionInSet) {
   std::int64_t tileId = positionInSet;
-  // The editor's set of sand tiles lacks our first one, endOfMapTile. So it begins with our second one.
-  if (setting == Cell::SETTING_SAND) tileId += endOfMapTile + 1;
+  // The editor's set of sand tiles lacks our first one, end_of_map_tile. So it begins with our second one.
+  if (setting == Cell::SETTING_SAND) tileId += end_of_map_tile + 1;
   const bool exists = positionInSet >= 0 && tileId < std::ssize(tilesOf(setting));
   throwUnlessValid(exists, "a tile is unknown");
   return static_cast<std::uint32_t>(tileId);

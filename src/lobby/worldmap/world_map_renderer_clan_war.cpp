@@ -68,10 +68,10 @@ void WorldMapRendererClanWar::fill() {
   fillSwords();
 }
 
-// Beyond the map's edge, cells are null or have the tile `endOfMapTile`, which is one of the sand tiles.
+// Beyond the map's edge, cells are null or have the tile `end_of_map_tile`, which is one of the sand tiles.
 static inline bool isBeyondEdge(const Cell* cell) {
   if (!cell) return true;
-  return cell->setting_id == Cell::SETTING_SAND && cell->tile_id == endOfMapTile;
+  return cell->setting_id == Cell::SETTING_SAND && cell->tile_id == end_of_map_tile;
 }
 
 // Draws the land. Cells that the player can choose as a target pulsate in the colour of the chosen action.

@@ -141,15 +141,15 @@ class Peers {
   // The arguments of the commands are in the order in which `host::WillingLobby` reports them.
   void RelayMove(int from, const Record& arguments) {
     bridge::EnemyTurn move;
-    move.turn_index = runtime::toInteger(arguments[0]);
+    move.turnIndex = runtime::toInteger(arguments[0]);
     move.card_id = runtime::toText(arguments[1]);
     move.card_index = runtime::toInteger(arguments[2]);
     move.cell_id = runtime::toInteger(arguments[3]);
-    move.enemy_turn_is_over = arguments[6] == true;
+    move.enemyTurnIsOver = arguments[6] == true;
     move.fetched_card_id = runtime::toText(arguments[7]);
 
     skips_[from] = 0;
-    mover_ = move.enemy_turn_is_over ? 1 - from : from;
+    mover_ = move.enemyTurnIsOver ? 1 - from : from;
     const std::string cardIndex = std::to_string(move.card_index);
     const std::string cell = std::to_string(move.cell_id);
     Log(from, {"turn", move.card_id, cardIndex, cell, move.fetched_card_id});
@@ -158,15 +158,15 @@ class Peers {
 
   void RelayPass(int from, const Record& arguments) {
     bridge::EnemyTurn pass;
-    pass.turn_index = runtime::toInteger(arguments[0]);
-    pass.enemy_turn_is_over = true;
-    pass.pass_card_id = runtime::toText(arguments[2]);
-    pass.pass_card_index = runtime::toInteger(arguments[3]);
+    pass.turnIndex = runtime::toInteger(arguments[0]);
+    pass.enemyTurnIsOver = true;
+    pass.passCardId = runtime::toText(arguments[2]);
+    pass.passCardIndex = runtime::toInteger(arguments[3]);
     pass.fetched_card_id = runtime::toText(arguments[4]);
 
     skips_[from] = 0;
     mover_ = 1 - from;
-    Log(from, {"pass", pass.pass_card_id, std::to_string(pass.pass_card_index), pass.fetched_card_id});
+    Log(from, {"pass", pass.passCardId, std::to_string(pass.passCardIndex), pass.fetched_card_id});
     lobbyOf(1 - from).push(pass);
   }
 

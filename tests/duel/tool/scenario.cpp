@@ -78,14 +78,14 @@ bridge::Event eventOf(const Record& record) {
   if (kind == "chat") return bridge::Chat{number("smile_id")};
   if (kind == "enemy_skip") return bridge::EnemySkip{number("turn_index")};
   if (kind != "enemy_turn") throw Failure("there is no event " + kind);
-  return bridge::EnemyTurn{.turn_index = number("turn_index"),
+  return bridge::EnemyTurn{.turnIndex = number("turn_index"),
                            .card_id = text("card_id"),
                            .card_index = number("card_index"),
                            .cell_id = number("cell_id"),
-                           .enemy_turn_is_over = runtime::toBoolean(member(record, "enemy_turn_is_over")),
+                           .enemyTurnIsOver = runtime::toBoolean(member(record, "enemy_turn_is_over")),
                            .fetched_card_id = text("fetched_card_id"),
-                           .pass_card_id = text("pass_card_id"),
-                           .pass_card_index = number("pass_card_index")};
+                           .passCardId = text("pass_card_id"),
+                           .passCardIndex = number("pass_card_index")};
 }
 
 // The state of the board, as lines of the output show it
@@ -436,7 +436,7 @@ std::string Player::moveEnemy(CardObject& card, CardCell& cell) {
     move.card_id = info.name;
     move.card_index = card.inHubID;
     move.cell_id = cell.id;
-    move.enemy_turn_is_over = info.isUnit() && game_.mode->extraPhases == 0;
+    move.enemyTurnIsOver = info.isUnit() && game_.mode->extraPhases == 0;
     move.fetched_card_id = drawFor(opponentSide, info.name);
     arena_.lobby().push(move);
     return "";
@@ -468,10 +468,10 @@ std::string Player::pass(int side) {
 
   if (game_.current != bridge::mode::PVP) return "the computer never passes";
   bridge::EnemyTurn move;  // a pass, because it has no `card_id`
-  move.turn_index = game_.mode->turn + 1;
+  move.turnIndex = game_.mode->turn + 1;
   if (!hand.list.empty()) {
-    move.pass_card_id = hand.list.front()->cardInfo->name;
-    move.fetched_card_id = drawFor(opponentSide, move.pass_card_id);
+    move.passCardId = hand.list.front()->cardInfo->name;
+    move.fetched_card_id = drawFor(opponentSide, move.passCardId);
   }
   arena_.lobby().push(move);
   return "";
