@@ -53,15 +53,15 @@ std::string CellWord::pack(std::span<const std::uint32_t> words) {
 
 std::vector<std::uint32_t> CellWord::unpack(std::string_view text) {
   const std::string compressed = runtime::fromBase64(text);
-  constexpr std::size_t most_bytes = 4 << 20;                          // far more than any map needs
-  const std::string bytes = runtime::inflate(compressed, most_bytes);  // throws if there are more
+  constexpr std::size_t mostBytes = 4 << 20;                          // far more than any map needs
+  const std::string bytes = runtime::inflate(compressed, mostBytes);  // throws if there are more
 
-  constexpr std::size_t word_size = sizeof(std::uint32_t);
-  const bool ends_within_cell = bytes.size() % word_size != 0;
-  if (ends_within_cell) throw std::runtime_error("a stored world map ends within a cell");
+  constexpr std::size_t wordSize = sizeof(std::uint32_t);
+  const bool endsWithinCell = bytes.size() % wordSize != 0;
+  if (endsWithinCell) throw std::runtime_error("a stored world map ends within a cell");
 
-  const std::size_t num_cells = bytes.size() / word_size;
-  std::vector<std::uint32_t> words(num_cells);
+  const std::size_t numCells = bytes.size() / wordSize;
+  std::vector<std::uint32_t> words(numCells);
   runtime::ByteReader reader(bytes);
   for (std::uint32_t& word : words) word = reader.read<std::uint32_t>();
   return words;

@@ -31,26 +31,26 @@ std::string FormatIntegerWithTriplets(std::int32_t number) {
 
 // Returns the value in units such as thousands, with one decimal: "12.3" for 12345.
 static std::string withOneDecimal(std::uint32_t value, std::uint64_t unit) {
-  const std::uint64_t rounded_tenths = (std::uint64_t{value} * 10 + unit / 2) / unit;
-  return std::to_string(rounded_tenths / 10) + '.' + std::to_string(rounded_tenths % 10);
+  const std::uint64_t roundedTenths = (std::uint64_t{value} * 10 + unit / 2) / unit;
+  return std::to_string(roundedTenths / 10) + '.' + std::to_string(roundedTenths % 10);
 }
 
-// Returns a number of at most `max_chars` characters, such as "12.3K" for 12345. If that isn't possible,
+// Returns a number of at most `maxChars` characters, such as "12.3K" for 12345. If that isn't possible,
 // returns all digits.
-std::string FormatAndFitValue(std::uint32_t value, std::size_t max_chars, ValueKind kind) {
+std::string FormatAndFitValue(std::uint32_t value, std::size_t maxChars, ValueKind kind) {
   const std::string digits = std::to_string(value);
   // Prices have blanks, such as "12 345".
-  const std::string in_full = kind == is_price ? FormatPrice(value) : digits;
-  if (in_full.size() <= max_chars) return in_full;
+  const std::string inFull = kind == is_price ? FormatPrice(value) : digits;
+  if (inFull.size() <= maxChars) return inFull;
 
   // Tries thousands, then millions and billions: first with a decimal, then without.
   std::uint64_t unit = 1000;
   for (const char letter : {'K', 'M', 'B'}) {
-    const std::string with_decimal = withOneDecimal(value, unit) + letter;
-    if (with_decimal.size() <= max_chars) return with_decimal;
+    const std::string withDecimal = withOneDecimal(value, unit) + letter;
+    if (withDecimal.size() <= maxChars) return withDecimal;
 
-    const std::string whole_units = std::to_string(value / unit) + letter;  // always rounded down
-    if (whole_units.size() <= max_chars) return whole_units;
+    const std::string wholeUnits = std::to_string(value / unit) + letter;  // always rounded down
+    if (wholeUnits.size() <= maxChars) return wholeUnits;
     unit *= 1000;
   }
   return digits;  // nothing fits
@@ -62,34 +62,34 @@ std::string OnTwoLines(std::string count) {
   return count;
 }
 
-std::string Zeropad(std::uint32_t value, std::size_t min_chars) {
+std::string Zeropad(std::uint32_t value, std::size_t minChars) {
   const std::string digits = std::to_string(value);
-  if (digits.size() >= min_chars) return digits;
-  const std::size_t num_zeros = min_chars - digits.size();
-  return std::string(num_zeros, '0') + digits;
+  if (digits.size() >= minChars) return digits;
+  const std::size_t numZeros = minChars - digits.size();
+  return std::string(numZeros, '0') + digits;
 }
 
 // Returns the Russian word for coins after 1, 2 and 5, which depends on the grammatical case.
-static Plural coinsInRussian(GrammaticalCase grammatical_case) {
-  if (grammatical_case == GrammaticalCase::nominative) return {"монета", "монеты", "монет"};
-  if (grammatical_case == GrammaticalCase::accusative) return {"монету", "монеты", "монет"};
+static Plural coinsInRussian(GrammaticalCase grammaticalCase) {
+  if (grammaticalCase == GrammaticalCase::nominative) return {"монета", "монеты", "монет"};
+  if (grammaticalCase == GrammaticalCase::accusative) return {"монету", "монеты", "монет"};
   return {"монеты", "монет", "монет"};  // the genitive
 }
 // Returns the Russian word for emeralds after 1, 2 and 5, which depends on the grammatical case.
-static Plural emeraldsInRussian(GrammaticalCase grammatical_case) {
-  if (grammatical_case == GrammaticalCase::nominative) return {"изумруд", "изумруда", "изумрудов"};
-  if (grammatical_case == GrammaticalCase::accusative) return {"изумруд", "изумруда", "изумрудов"};
+static Plural emeraldsInRussian(GrammaticalCase grammaticalCase) {
+  if (grammaticalCase == GrammaticalCase::nominative) return {"изумруд", "изумруда", "изумрудов"};
+  if (grammaticalCase == GrammaticalCase::accusative) return {"изумруд", "изумруда", "изумрудов"};
   return {"изумруда", "изумрудов", "изумрудов"};  // the genitive
 }
 
 // Returns an amount of a currency in words, such as "21 coins".
 std::string FormatVerbalPrice(const Language& language, std::uint32_t currency, std::int32_t amount,
-                              GrammaticalCase grammatical_case) {
+                              GrammaticalCase grammaticalCase) {
   constexpr std::uint32_t coins = 0;  // the other currency is emeralds
   if (currency == coins) {
-    return language.trCount(amount, coinsInRussian(grammatical_case), {"coin", "coins", "coins"});
+    return language.trCount(amount, coinsInRussian(grammaticalCase), {"coin", "coins", "coins"});
   }
-  return language.trCount(amount, emeraldsInRussian(grammatical_case), {"emerald", "emeralds", "emeralds"});
+  return language.trCount(amount, emeraldsInRussian(grammaticalCase), {"emerald", "emeralds", "emeralds"});
 }
 
 namespace {
@@ -176,7 +176,7 @@ std::string FormatTimeIntervalInLongForm(const Language& language, double ms) {
   return runtime::join(parts, " ");
 }
 
-std::string FormatClockTimeInterval(double ms, bool no_seconds) {
+std::string FormatClockTimeInterval(double ms, bool noSeconds) {
   const bool isEndless = std::isinf(ms) && ms > 0;
   if (isEndless) return "--:--";
 
@@ -184,8 +184,8 @@ std::string FormatClockTimeInterval(double ms, bool no_seconds) {
   const std::string hours = Zeropad(time.totalHours, 2);  // may be more than 24
   const std::string minutes = Zeropad(time.minutes, 2);
   const std::string seconds = Zeropad(time.seconds, 2);
-  if (time.totalHours == 0) return minutes + ":" + seconds;  // `no_seconds` only shortens longer times
-  if (no_seconds) return hours + ":" + minutes;
+  if (time.totalHours == 0) return minutes + ":" + seconds;  // `noSeconds` only shortens longer times
+  if (noSeconds) return hours + ":" + minutes;
   return hours + ":" + minutes + ":" + seconds;
 }
 
@@ -194,34 +194,34 @@ std::string FormatClockTimerShort(double seconds) {
   return Zeropad(time.minutes, 2) + ":" + Zeropad(time.seconds, 2);
 }
 
-std::string TruncateNamePart(std::string_view name, std::size_t max_len) {
-  ASSERT(max_len >= 3);
-  return runtime::truncated(name, max_len);
+std::string TruncateNamePart(std::string_view name, std::size_t maxLen) {
+  ASSERT(maxLen >= 3);
+  return runtime::truncated(name, maxLen);
 }
 
 // Returns a name such as "Ann Lee", "Lee A." or "Montgom...".
-std::string TruncateName(std::string_view first_name, std::string_view last_name, std::size_t max_len) {
-  ASSERT(max_len >= 3);
-  std::string full = std::string(first_name).append(" ").append(last_name);
-  if (runtime::length(full) < max_len) return full;  // one of exactly `max_len` letters is shortened, too
+std::string TruncateName(std::string_view firstName, std::string_view lastName, std::size_t maxLen) {
+  ASSERT(maxLen >= 3);
+  std::string full = std::string(firstName).append(" ").append(lastName);
+  if (runtime::length(full) < maxLen) return full;  // one of exactly `maxLen` letters is shortened, too
 
   // A single letter doesn't count as a name.
-  const bool hasFirst = runtime::length(first_name) >= 2;
-  const bool hasLast = runtime::length(last_name) >= 2;
+  const bool hasFirst = runtime::length(firstName) >= 2;
+  const bool hasLast = runtime::length(lastName) >= 2;
   if (hasLast) {
-    std::string withInitial(last_name);  // such as "Smith J."
-    if (hasFirst) withInitial += " " + runtime::substring(first_name, 0, 1) + ".";
-    if (runtime::length(withInitial) < max_len) return withInitial;
+    std::string withInitial(lastName);  // such as "Smith J."
+    if (hasFirst) withInitial += " " + runtime::substring(firstName, 0, 1) + ".";
+    if (runtime::length(withInitial) < maxLen) return withInitial;
   }
-  const std::string_view shownName = hasLast ? last_name : first_name;
+  const std::string_view shownName = hasLast ? lastName : firstName;
   const std::string_view dots = "...";
-  return runtime::substring(shownName, 0, max_len - dots.size()).append(dots);
+  return runtime::substring(shownName, 0, maxLen - dots.size()).append(dots);
 }
 
-std::string TruncateCompositeName(std::string_view name, std::size_t max_len) {
+std::string TruncateCompositeName(std::string_view name, std::size_t maxLen) {
   const std::vector<std::string> words = runtime::split(name, " ");
-  if (words.size() == 1) return TruncateNamePart(name, max_len);
-  return TruncateName(words[0], words[1], max_len);
+  if (words.size() == 1) return TruncateNamePart(name, maxLen);
+  return TruncateName(words[0], words[1], maxLen);
 }
 
 std::string DecompressString(std::string_view packed) {

@@ -21,16 +21,16 @@ std::string FormatIntegerWithTriplets(std::int32_t number);  // "-12 345"
 
 // Shortens numbers that are too long, such as "12.3K". The blanks in a price count as characters.
 enum ValueKind { is_number, is_price };
-std::string FormatAndFitValue(std::uint32_t value, std::size_t max_chars, ValueKind kind = is_number);
+std::string FormatAndFitValue(std::uint32_t value, std::size_t maxChars, ValueKind kind = is_number);
 
 std::string OnTwoLines(std::string count);  // "20 000 coins" with a line break before the word
-std::string Zeropad(std::uint32_t value, std::size_t min_chars);
+std::string Zeropad(std::uint32_t value, std::size_t minChars);
 
 // The grammatical case of a price in words: nominative in offers, accusative in totals, genitive for missing
 // amounts. The other cases use the forms of the genitive.
 enum class GrammaticalCase { nominative, genitive, dative, accusative, instrumental, prepositional };
 std::string FormatVerbalPrice(const Language& language, std::uint32_t currency, std::int32_t amount,
-                              GrammaticalCase grammatical_case);
+                              GrammaticalCase grammaticalCase);
 
 // Times are in milliseconds; negative ones count as 0. This function only shows the largest unit, such as
 // "3D", or "3 d." with `longUnits`.
@@ -38,15 +38,15 @@ std::string FormatRemainingTimeInShortForm(const Language& language, double ms, 
 std::string FormatRemainingTimeInShortFormCeil(const Language& language, double ms);  // days, rounded up
 std::string FormatTimeInterval(const Language& language, double ms);            // "2D 3H 5M" or " 3H 5M"
 std::string FormatTimeIntervalInLongForm(const Language& language, double ms);  // "2d. 3h."
-// "01:02:05", or "01:02" with `no_seconds`; below an hour always "02:05"; infinity is "--:--"
-std::string FormatClockTimeInterval(double ms, bool no_seconds = false);
+// "01:02:05", or "01:02" with `noSeconds`; below an hour always "02:05"; infinity is "--:--"
+std::string FormatClockTimeInterval(double ms, bool noSeconds = false);
 std::string FormatClockTimerShort(double seconds);  // "02:05", without hours
 
-// These shorten a name to `max_len` characters, which has to be at least 3.
-std::string TruncateNamePart(std::string_view name, std::size_t max_len);
-std::string TruncateName(std::string_view first_name, std::string_view last_name, std::size_t max_len);
+// These shorten a name to `maxLen` characters, which has to be at least 3.
+std::string TruncateNamePart(std::string_view name, std::size_t maxLen);
+std::string TruncateName(std::string_view firstName, std::string_view lastName, std::size_t maxLen);
 // For a full name, of which only the first two words are used
-std::string TruncateCompositeName(std::string_view name, std::size_t max_len);
+std::string TruncateCompositeName(std::string_view name, std::size_t maxLen);
 
 // Packed texts are compressed and then encoded as Base64. DecompressJSON also accepts plain JSON.
 std::string DecompressString(std::string_view packed);

@@ -20,15 +20,15 @@ void FrameLoop::frame() {
   enterFrame.dispatch(errors_);
   callUpdateables();
 
-  const bool is_first = frameTimes_.empty();
+  const bool isFirst = frameTimes_.empty();
   const double passed = measureFrame();
   task.executeAll();
   advanceClock();
 
-  constexpr double shortest_pause = 5;  // seconds
+  constexpr double shortestPause = 5;  // seconds
   // The first frame includes the login, which may take long but isn't a pause.
-  const bool was_paused = passed > shortest_pause && !is_first;
-  if (was_paused) resumed.dispatch(errors_);
+  const bool wasPaused = passed > shortestPause && !isFirst;
+  if (wasPaused) resumed.dispatch(errors_);
 }
 
 // Calls the newest function first. Functions that are registered by these calls wait for the next frame.
@@ -57,9 +57,9 @@ double FrameLoop::measureFrame() {
 
   constexpr double longest = 1;  // seconds, as all times here
   constexpr double usual = 1 / 60.;
-  const double frame_time = passed > 0 ? std::min(passed, longest) : usual;
-  gameClockLag_ += frame_time;  // until `advanceClock` advances the game clock
-  addFrameTime(frame_time);
+  const double frameTime = passed > 0 ? std::min(passed, longest) : usual;
+  gameClockLag_ += frameTime;  // until `advanceClock` advances the game clock
+  addFrameTime(frameTime);
   return passed;
 }
 
@@ -77,24 +77,24 @@ void FrameLoop::addFrameTime(double seconds) {
   }
   frameTimes_.resize(count);
 
-  double total_weight = 0;
-  double weighted_sum = 0;
+  double totalWeight = 0;
+  double weightedSum = 0;
   for (std::size_t i = 0; i < count; ++i) {
     // From 0 for the newest frame to almost 1 for the oldest
     const double age = static_cast<double>(i) / static_cast<double>(count);
     const double weight = std::exp(-2. * age);
-    total_weight += weight;
-    weighted_sum += weight * frameTimes_[i];
+    totalWeight += weight;
+    weightedSum += weight * frameTimes_[i];
   }
-  smoothedFrameTime_ = weighted_sum / total_weight;
+  smoothedFrameTime_ = weightedSum / totalWeight;
 }
 
 // Advances the game clock by the smoothed frame time, but never beyond the time that has really passed.
 void FrameLoop::advanceClock() {
-  const double usual_step = std::min(gameClockLag_, smoothedFrameTime_);
+  const double usualStep = std::min(gameClockLag_, smoothedFrameTime_);
   // After a long frame, the clock lags by more than that. Each frame makes up for a tenth of the rest.
-  const double older_lag = std::max(0.0, gameClockLag_ - smoothedFrameTime_);
-  const double step = usual_step + older_lag * 0.1;
+  const double olderLag = std::max(0.0, gameClockLag_ - smoothedFrameTime_);
+  const double step = usualStep + olderLag * 0.1;
   clock.advance(step);
   gameClockLag_ -= step;
 }

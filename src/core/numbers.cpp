@@ -11,16 +11,16 @@
 namespace core {
 
 // Returns 0 at `zeroAt`, 1 at `oneAt`, and a fraction for values between them.
-double remap_to_unit(double value, double zeroAt, double oneAt, bool clamp_source_value) {
+double remap_to_unit(double value, double zeroAt, double oneAt, bool clampSourceValue) {
   ASSERT(zeroAt != oneAt);
   const double lowest = std::min(zeroAt, oneAt);  // `zeroAt` may be the larger one
   const double highest = std::max(zeroAt, oneAt);
-  if (clamp_source_value) value = std::clamp(value, lowest, highest);
+  if (clampSourceValue) value = std::clamp(value, lowest, highest);
   return (value - zeroAt) / (oneAt - zeroAt);
 }
 
-double remap(double value, double A, double B, double C, double D, bool clamp_source_value) {
-  const double fraction = remap_to_unit(value, A, B, clamp_source_value);
+double remap(double value, double A, double B, double C, double D, bool clampSourceValue) {
+  const double fraction = remap_to_unit(value, A, B, clampSourceValue);
   if (C == D) return C;  // otherwise an infinite fraction would give NaN
   return C + (D - C) * fraction;
 }
@@ -85,13 +85,13 @@ bool is_int(std::string_view text) {
 double PixelsToCentimeters(double pixels, double dpi) { return pixels * 2.54 / dpi; }
 double CentimetersToPixels(double centimeters, double dpi) { return centimeters / (2.54 / dpi); }
 
-double EvalGlobalScaleFactor(double stage_height, double dpi) {
+double EvalGlobalScaleFactor(double stageHeight, double dpi) {
   // Dialogs are designed for a stage of 720 pixels. With this scale, they take up the same part of any stage.
-  const double sameShare = stage_height / 720;
+  const double sameShare = stageHeight / 720;
 
   // On a physically tall screen, this would be larger than necessary. The taller it is, the smaller is this
   // scale, which is 1 for a screen of 38.1 cm.
-  const double screenHeight = PixelsToCentimeters(stage_height, dpi);
+  const double screenHeight = PixelsToCentimeters(stageHeight, dpi);
   const double forTallScreens = 38.1 / screenHeight;
   const double smallest = sameShare / 2;
   return std::clamp(forTallScreens, smallest, sameShare);

@@ -8,8 +8,8 @@ namespace core {
 
 // These map A..B to C..D, and zeroAt..oneAt to 0..1. Values outside the first range are clamped first, unless
 // the last argument is false.
-double remap(double value, double A, double B, double C, double D, bool clamp_source_value = true);
-double remap_to_unit(double value, double zeroAt, double oneAt, bool clamp_source_value = true);
+double remap(double value, double A, double B, double C, double D, bool clampSourceValue = true);
+double remap_to_unit(double value, double zeroAt, double oneAt, bool clampSourceValue = true);
 double discretize(double value, double fraction);  // rounds towards zero, to a multiple of fraction
 double fractionalPart(double value);               // distance from the next lower whole number
 double lerp(double a, double b, double t);
@@ -33,7 +33,7 @@ bool is_int(std::string_view text);  // true for "12" and "-5", false for "012" 
 double PixelsToCentimeters(double pixels, double dpi);
 double CentimetersToPixels(double centimeters, double dpi);
 // The scale of dialogs, which take up a smaller part of tall screens
-double EvalGlobalScaleFactor(double stage_height, double dpi);
+double EvalGlobalScaleFactor(double stageHeight, double dpi);
 
 constexpr double radians(double degrees) { return degrees * 0.017453292519943295; }
 constexpr double degrees(double radians) { return radians * 57.29577951308232; }

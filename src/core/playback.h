@@ -42,7 +42,7 @@ class EndlessPlaybackState {
  private:
   double start_time_ = 0, play_speed_ = 1;
   // Pauses stop the animation's own clock. It is behind the game clock by the length of all earlier pauses.
-  double total_pause_ = 0, own_time_at_pause_ = 0;
+  double totalPause_ = 0, ownTimeAtPause_ = 0;
   PlaybackStatus status_ = PlaybackStatus::STOPPED;
 };
 
@@ -57,7 +57,7 @@ struct SampleLocationInfo {
 class FrameBasedPlayback : public EndlessPlaybackState {
  public:
   // The duration may only be 0 if there is a single frame.
-  FrameBasedPlayback(const GameClock& clock, int num_frames, double duration);
+  FrameBasedPlayback(const GameClock& clock, int numFrames, double duration);
 
   void start(double starttime, unsigned playtype = Playback::NORMAL, double playspeed = 1);
 
@@ -72,14 +72,14 @@ class FrameBasedPlayback : public EndlessPlaybackState {
 
  protected:
   // For subclasses that measure the played time themselves
-  SampleLocationInfo findSampleLocationRegardlessState(double played, unsigned play_type) const;
+  SampleLocationInfo findSampleLocationRegardlessState(double played, unsigned playType) const;
 
  private:
   struct Pass {
     double progress;  // 0 to 1
     bool backward;
   };
-  Pass passAt(double played, unsigned play_type) const;
+  Pass passAt(double played, unsigned playType) const;
 
   int num_frames_, curr_frame_ = 0;
   double duration_;

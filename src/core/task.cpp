@@ -18,11 +18,11 @@ void Task::add(std::string name, Job job, double delay, std::optional<double> du
   const auto entry = std::make_shared<Entry>(Entry{std::move(name), std::move(job), start, duration, calls});
   jobs_.push_back(entry);
 
-  const bool is_due = clock_.now() >= start;
+  const bool isDue = clock_.now() >= start;
   // Jobs that run in each frame are called now even if they have a delay. So an animated object already has
   // its first position while the animation waits.
-  const bool runs_in_each_frame = calls == Calls::untilFinished;
-  if (is_due || runs_in_each_frame) run(*entry);
+  const bool runsInEachFrame = calls == Calls::untilFinished;
+  if (isDue || runsInEachFrame) run(*entry);
 }
 
 // Calls the job, and marks it as stopped if this was its last call.
@@ -33,8 +33,8 @@ void Task::run(Entry& entry) {
   const Answer answer = entry.job(progress);
 
   // A job that returns nothing continues until its duration is over.
-  const bool is_complete = entry.duration && progress == 1;
-  const bool continues = answer.value_or(!is_complete);
+  const bool isComplete = entry.duration && progress == 1;
+  const bool continues = answer.value_or(!isComplete);
   if (!continues) entry.stopped = true;
 }
 
@@ -78,8 +78,8 @@ bool Task::exists(std::string_view name) const { return find(name) != nullptr; }
 bool Task::schedule(std::string_view name, double time) {
   Entry* entry = find(name);
   if (!entry) return false;
-  const bool runs_in_each_frame = !entry->duration && entry->calls == Calls::untilFinished;
-  ASSERT(runs_in_each_frame);  // processes and events can't be rescheduled
+  const bool runsInEachFrame = !entry->duration && entry->calls == Calls::untilFinished;
+  ASSERT(runsInEachFrame);  // processes and events can't be rescheduled
   entry->start = time;
   return true;
 }
@@ -108,8 +108,8 @@ void Task::executeAll() {
   const std::size_t count = jobs_.size();
   for (std::size_t i = 0; i < count; ++i) {
     const std::shared_ptr<Entry> job = jobs_[i];
-    const bool is_due = now >= job->start;
-    if (job->stopped || !job->enabled || !is_due) continue;
+    const bool isDue = now >= job->start;
+    if (job->stopped || !job->enabled || !isDue) continue;
     errors_.guard([&] { run(*job); });  // logs errors, so that the other jobs are still called
   }
   std::erase_if(jobs_, [](const auto& job) { return job->stopped; });
