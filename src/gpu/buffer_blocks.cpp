@@ -51,23 +51,23 @@ std::span<std::byte> BufferBlock::lock() {
   return buffer().lock(first_ * elementSize, count_ * elementSize);
 }
 
-void BufferBlock::writeTriangle(std::size_t base_vertex, std::uint16_t idx1, std::uint16_t idx2,
+void BufferBlock::writeTriangle(std::size_t baseVertex, std::uint16_t idx1, std::uint16_t idx2,
                                 std::uint16_t idx3) {
-  writeTriangles(base_vertex, std::array{idx1, idx2, idx3});
+  writeTriangles(baseVertex, std::array{idx1, idx2, idx3});
 }
 
-// Writes some of the triangles that `indices` describes, from `first_triangle` on. `triangles` is their
-// number; if it isn't set, all that follow are written. `base_vertex` is added to each index.
-void BufferBlock::writeTriangles(std::size_t base_vertex, std::span<const std::uint16_t> indices,
-                                 std::size_t first_triangle, std::optional<std::size_t> triangles) {
-  const std::span<const std::uint16_t> following = indices.subspan(3 * first_triangle);
+// Writes some of the triangles that `indices` describes, from `firstTriangle` on. `triangles` is their
+// number; if it isn't set, all that follow are written. `baseVertex` is added to each index.
+void BufferBlock::writeTriangles(std::size_t baseVertex, std::span<const std::uint16_t> indices,
+                                 std::size_t firstTriangle, std::optional<std::size_t> triangles) {
+  const std::span<const std::uint16_t> following = indices.subspan(3 * firstTriangle);
   const std::size_t numTriangles = triangles.value_or(following.size() / 3);
   const std::span<const std::uint16_t> chosen = following.first(3 * numTriangles);
   const std::size_t numFree = count_ - position;  // the block already contains `position` indices
   ASSERT(sharedBuffer_.isIndexBuffer() && chosen.size() <= numFree);
 
   std::vector<std::uint16_t> shifted(chosen.begin(), chosen.end());
-  for (std::uint16_t& index : shifted) index = static_cast<std::uint16_t>(index + base_vertex);
+  for (std::uint16_t& index : shifted) index = static_cast<std::uint16_t>(index + baseVertex);
   const std::size_t bufferIndex = first_ + position;  // since the block begins at `first_`
   const std::size_t offsetInBytes = bufferIndex * sizeof(std::uint16_t);
   buffer().fillup(offsetInBytes, std::as_bytes(std::span(shifted)));
@@ -76,28 +76,27 @@ void BufferBlock::writeTriangles(std::size_t base_vertex, std::span<const std::u
 
 // Returns a block in a buffer that contains vertices of this format, and may be shared with other blocks.
 BufferBlockPtr HardwareBufferBlockManager::AcquireVertexBufferBlock(const VertexDeclaration& vdecl,
-                                                                    std::size_t num_verts, bool dynamic) {
+                                                                    std::size_t numVerts, bool dynamic) {
   // If a new buffer is needed, it also gets room for further blocks.
-  const std::size_t withReserve = num_verts + num_verts / 4;
+  const std::size_t withReserve = numVerts + numVerts / 4;
   const std::size_t newBufferSize = std::max<std::size_t>(withReserve, 4096);
-  return acquire(vdecl, dynamic, num_verts, newBufferSize);
+  return acquire(vdecl, dynamic, numVerts, newBufferSize);
 }
 
-BufferBlockPtr HardwareBufferBlockManager::AcquireDynamicIndexBufferBlock(std::size_t num_triangles) {
-  const std::size_t numIndices = 3 * num_triangles;
+BufferBlockPtr HardwareBufferBlockManager::AcquireDynamicIndexBufferBlock(std::size_t numTriangles) {
+  const std::size_t numIndices = 3 * numTriangles;
   const std::size_t newBufferSize = std::max<std::size_t>(numIndices, 12288);  // has room for further blocks
   return acquire(noVertexFormat, /*dynamic=*/true, numIndices, newBufferSize);
 }
 
-BufferBlockPtr HardwareBufferBlockManager::AllocateStaticIndexBufferBlock(std::size_t num_indices,
-                                                                          const BufferBlock* group_with_block,
-                                                                          std::size_t total_group_indices) {
-  const bool isFirstOfGroup = group_with_block == nullptr;
-  BigBuffer& groupBuffer = isFirstOfGroup
-                               ? createBuffer(noVertexFormat, /*dynamic=*/false, total_group_indices)
-                               : group_with_block->sharedBuffer_;
+BufferBlockPtr HardwareBufferBlockManager::AllocateStaticIndexBufferBlock(std::size_t numIndices,
+                                                                          const BufferBlock* groupWithBlock,
+                                                                          std::size_t totalGroupIndices) {
+  const bool isFirstOfGroup = groupWithBlock == nullptr;
+  BigBuffer& groupBuffer = isFirstOfGroup ? createBuffer(noVertexFormat, /*dynamic=*/false, totalGroupIndices)
+                                          : groupWithBlock->sharedBuffer_;
   groupBuffer.reservedForGroup = true;
-  BufferBlockPtr block = createBlock(groupBuffer, num_indices);
+  BufferBlockPtr block = createBlock(groupBuffer, numIndices);
   ASSERT(block, "a group of indices is larger than announced");
   return block;
 }

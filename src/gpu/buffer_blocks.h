@@ -24,12 +24,12 @@ class BufferBlock {
   std::size_t count() const { return count_; }
   ManagedBuffer& buffer() const;
   std::span<std::byte> lock();  // returns the whole block; write to it before the next draw
-  // These are for blocks of indices. Triangles are written one after another, and `base_vertex` is added to
+  // These are for blocks of indices. Triangles are written one after another, and `baseVertex` is added to
   // their indices.
   std::size_t position = 0;  // number of indices that were written so far
-  void writeTriangle(std::size_t base_vertex, std::uint16_t idx1, std::uint16_t idx2, std::uint16_t idx3);
-  void writeTriangles(std::size_t base_vertex, std::span<const std::uint16_t> indices,
-                      std::size_t first_triangle = 0, std::optional<std::size_t> triangles = {});
+  void writeTriangle(std::size_t baseVertex, std::uint16_t idx1, std::uint16_t idx2, std::uint16_t idx3);
+  void writeTriangles(std::size_t baseVertex, std::span<const std::uint16_t> indices,
+                      std::size_t firstTriangle = 0, std::optional<std::size_t> triangles = {});
 
  private:
   friend class HardwareBufferBlockManager;
@@ -57,14 +57,13 @@ class HardwareBufferBlockManager {  // has to outlive its blocks
  public:
   explicit HardwareBufferBlockManager(ManagedContext3D& context) : context_(context) {}
 
-  BufferBlockPtr AcquireVertexBufferBlock(const VertexDeclaration& vdecl, std::size_t num_verts,
-                                          bool dynamic);
-  BufferBlockPtr AcquireDynamicIndexBufferBlock(std::size_t num_triangles);
+  BufferBlockPtr AcquireVertexBufferBlock(const VertexDeclaration& vdecl, std::size_t numVerts, bool dynamic);
+  BufferBlockPtr AcquireDynamicIndexBufferBlock(std::size_t numTriangles);
   // Creates a block of a group. All blocks of a group share one buffer, which contains nothing else. The
   // group's first block creates this buffer: pass null, and the number of indices of the whole group. For the
-  // others, pass one of the earlier blocks as `group_with_block`.
-  BufferBlockPtr AllocateStaticIndexBufferBlock(std::size_t num_indices, const BufferBlock* group_with_block,
-                                                std::size_t total_group_indices);
+  // others, pass one of the earlier blocks as `groupWithBlock`.
+  BufferBlockPtr AllocateStaticIndexBufferBlock(std::size_t numIndices, const BufferBlock* groupWithBlock,
+                                                std::size_t totalGroupIndices);
 
  private:
   friend class BufferBlock;

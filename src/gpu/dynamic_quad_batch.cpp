@@ -22,7 +22,7 @@ void DynamicQuadBatch::appendTransformedQuad(const BakedAtlasElement& sprite, co
                          .u = float(u),
                          .v = float(v)});
   };
-  const runtime::Rectangle& box = sprite.base_frame_rect;
+  const runtime::Rectangle& box = sprite.baseFrameRect;
   const runtime::Rectangle& texture = sprite.base_frame_uv;  // the sprite's part of the texture
   appendCorner(box.x, box.y, texture.x, texture.y);
   appendCorner(box.x, box.bottom(), texture.x, texture.bottom());

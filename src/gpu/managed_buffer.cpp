@@ -9,36 +9,36 @@
 
 namespace gpu {
 
-ManagedBuffer::ManagedBuffer(ManagedContext3D& context, std::size_t element_size, std::size_t num_elements,
-                             bool is_dynamic)
+ManagedBuffer::ManagedBuffer(ManagedContext3D& context, std::size_t elementSize, std::size_t numElements,
+                             bool isDynamic)
     : Resource(context),
-      element_size_(element_size),
-      is_dynamic_(is_dynamic),
-      content_(element_size * num_elements) {}
+      elementSize_(elementSize),
+      is_dynamic_(isDynamic),
+      content_(elementSize * numElements) {}
 
 ManagedBuffer::~ManagedBuffer() {
   if (glName_ && makeCurrent()) glDeleteBuffers(1, &glName_);
 }
 
-std::span<std::byte> ManagedBuffer::lock(std::size_t offset_bytes, std::size_t size_bytes) {
-  const bool beginsInside = offset_bytes <= content_.size();
-  const bool endsInside = beginsInside && size_bytes <= content_.size() - offset_bytes;
+std::span<std::byte> ManagedBuffer::lock(std::size_t offsetBytes, std::size_t sizeBytes) {
+  const bool beginsInside = offsetBytes <= content_.size();
+  const bool endsInside = beginsInside && sizeBytes <= content_.size() - offsetBytes;
   ASSERT(endsInside, "a buffer is too short for what is written");
 
   // Notes that this range has changed. If another changed range ends where this one begins, it is extended,
   // since blocks are often written one after another.
-  const std::size_t end = offset_bytes + size_bytes;
-  const auto adjacent = std::ranges::find(dirtyRanges_, offset_bytes, &Range::second);
+  const std::size_t end = offsetBytes + sizeBytes;
+  const auto adjacent = std::ranges::find(dirtyRanges_, offsetBytes, &Range::second);
   if (adjacent != dirtyRanges_.end()) {
     adjacent->second = end;
   } else {
-    dirtyRanges_.emplace_back(offset_bytes, end);
+    dirtyRanges_.emplace_back(offsetBytes, end);
   }
-  return std::span(content_).subspan(offset_bytes, size_bytes);
+  return std::span(content_).subspan(offsetBytes, sizeBytes);
 }
 
-void ManagedBuffer::fillup(std::size_t offset_bytes, std::span<const std::byte> source) {
-  const std::span<std::byte> target = lock(offset_bytes, source.size());
+void ManagedBuffer::fillup(std::size_t offsetBytes, std::span<const std::byte> source) {
+  const std::span<std::byte> target = lock(offsetBytes, source.size());
   std::ranges::copy(source, target.begin());
 }
 
@@ -68,21 +68,21 @@ unsigned ManagedBuffer::upload() {
 }
 
 ManagedVertexBuffer::ManagedVertexBuffer(ManagedContext3D& context, const VertexDeclaration& declaration,
-                                         std::size_t num_verts, bool is_dynamic)
-    : ManagedBuffer(context, declaration.vertexSizeInBytes(), num_verts, is_dynamic),
+                                         std::size_t numVerts, bool isDynamic)
+    : ManagedBuffer(context, declaration.vertexSizeInBytes(), numVerts, isDynamic),
       vertexDeclaration(declaration) {
-  ASSERT(num_verts <= maxVertices);
+  ASSERT(numVerts <= maxVertices);
 }
 
-ManagedIndexBuffer::ManagedIndexBuffer(ManagedContext3D& context, std::size_t num_indices, bool is_dynamic)
-    : ManagedBuffer(context, sizeof(std::uint16_t), num_indices, is_dynamic) {
-  ASSERT(num_indices <= maxIndices);
+ManagedIndexBuffer::ManagedIndexBuffer(ManagedContext3D& context, std::size_t numIndices, bool isDynamic)
+    : ManagedBuffer(context, sizeof(std::uint16_t), numIndices, isDynamic) {
+  ASSERT(numIndices <= maxIndices);
 }
 
-std::string ManagedIndexBuffer::traceBackingContent(std::size_t first_index, std::size_t num_tris) const {
+std::string ManagedIndexBuffer::traceBackingContent(std::size_t firstIndex, std::size_t numTris) const {
   std::string lines;
-  for (std::size_t triangle = 0; triangle < num_tris; ++triangle) {
-    const std::size_t firstCorner = first_index + 3 * triangle;
+  for (std::size_t triangle = 0; triangle < numTris; ++triangle) {
+    const std::size_t firstCorner = firstIndex + 3 * triangle;
     const std::string a = std::to_string(indexAt(firstCorner));
     const std::string b = std::to_string(indexAt(firstCorner + 1));
     const std::string c = std::to_string(indexAt(firstCorner + 2));

@@ -18,12 +18,12 @@ class ManagedBuffer : public Resource {
  public:
   ~ManagedBuffer() override;
 
-  std::size_t elementSizeInBytes() const { return element_size_; }
-  std::size_t elementsNumber() const { return content_.size() / element_size_; }
+  std::size_t elementSizeInBytes() const { return elementSize_; }
+  std::size_t elementsNumber() const { return content_.size() / elementSize_; }
 
   // Returns a part of the buffer. Write to it before the next draw.
-  std::span<std::byte> lock(std::size_t offset_bytes, std::size_t size_bytes);
-  void fillup(std::size_t offset_bytes, std::span<const std::byte> source);
+  std::span<std::byte> lock(std::size_t offsetBytes, std::size_t sizeBytes);
+  void fillup(std::size_t offsetBytes, std::span<const std::byte> source);
   unsigned upload();  // sends changes to the device; returns the buffer's OpenGL name
 
   using Range = std::pair<std::size_t, std::size_t>;  // first changed byte, and the one after the last
@@ -31,13 +31,12 @@ class ManagedBuffer : public Resource {
 
  protected:
   std::span<const std::byte> content() const { return content_; }
-  ManagedBuffer(ManagedContext3D& context, std::size_t element_size, std::size_t num_elements,
-                bool is_dynamic);
+  ManagedBuffer(ManagedContext3D& context, std::size_t elementSize, std::size_t numElements, bool isDynamic);
 
  private:
   void recover() override { glName_ = 0; }  // lets `upload` create the buffer again
 
-  const std::size_t element_size_;
+  const std::size_t elementSize_;
   const bool is_dynamic_;
   std::vector<std::byte> content_;
   std::vector<Range> dirtyRanges_;
@@ -47,8 +46,8 @@ class ManagedBuffer : public Resource {
 class ManagedVertexBuffer : public ManagedBuffer {
  public:
   static constexpr std::size_t maxVertices = 65535;  // since indices have 16 bits
-  ManagedVertexBuffer(ManagedContext3D& context, const VertexDeclaration& declaration, std::size_t num_verts,
-                      bool is_dynamic = false);
+  ManagedVertexBuffer(ManagedContext3D& context, const VertexDeclaration& declaration, std::size_t numVerts,
+                      bool isDynamic = false);
 
   const VertexDeclaration vertexDeclaration;
 };
@@ -56,10 +55,10 @@ class ManagedVertexBuffer : public ManagedBuffer {
 class ManagedIndexBuffer : public ManagedBuffer {  // indices have 16 bits
  public:
   static constexpr std::size_t maxIndices = 0xF0000 - 1;
-  ManagedIndexBuffer(ManagedContext3D& context, std::size_t num_indices, bool is_dynamic = false);
+  ManagedIndexBuffer(ManagedContext3D& context, std::size_t numIndices, bool isDynamic = false);
 
   // Describes triangles for debugging, with one line for each.
-  std::string traceBackingContent(std::size_t first_index, std::size_t num_tris) const;
+  std::string traceBackingContent(std::size_t firstIndex, std::size_t numTris) const;
 
  private:
   std::uint16_t indexAt(std::size_t position) const;

@@ -240,9 +240,9 @@ void ManagedContext3D::SetShaderConstants(ShaderStage shader, std::size_t index,
 }
 
 void ManagedContext3D::SetShaderMatrixConstant(ShaderStage shader, std::size_t index,
-                                               std::span<const double, 16> column_major, MatrixPart part) {
+                                               std::span<const double, 16> columnMajor, MatrixPart part) {
   std::array<Register, 4> columns;  // each has four elements
-  for (std::size_t i = 0; i < 16; ++i) columns[i / 4][i % 4] = static_cast<float>(column_major[i]);
+  for (std::size_t i = 0; i < 16; ++i) columns[i / 4][i % 4] = static_cast<float>(columnMajor[i]);
   const std::size_t numColumns = part == only_3_columns ? 3 : 4;
   SetShaderConstants(shader, index, std::span(columns).first(numColumns));
 }
@@ -261,9 +261,9 @@ void ManagedContext3D::select(ShaderStage stage, ShaderSourcePtr source) {
 
 // Draws triangles with the selected shaders, textures and state.
 void ManagedContext3D::DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndexBuffer& indices,
-                                     std::size_t first_index, std::size_t num_tris) {
+                                     std::size_t firstIndex, std::size_t numTris) {
   ASSERT(vertexShader_.source && pixelShader_.source);
-  ASSERT(num_tris > 0 && first_index + 3 * num_tris <= indices.elementsNumber());
+  ASSERT(numTris > 0 && firstIndex + 3 * numTris <= indices.elementsNumber());
   for (const std::size_t stage : pixelShader_.source->textureStages) {
     ASSERT(textures_[stage], ("sampler " + std::to_string(stage) + " texture not set").c_str());
   }
@@ -282,8 +282,8 @@ void ManagedContext3D::DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndex
 
   const unsigned indexBuffer = indices.upload();
   glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indexBuffer);
-  const auto numIndices = static_cast<int>(3 * num_tris);
-  const std::size_t offsetInBytes = first_index * sizeof(std::uint16_t);
+  const auto numIndices = static_cast<int>(3 * numTris);
+  const std::size_t offsetInBytes = firstIndex * sizeof(std::uint16_t);
   glDrawElements(GL_TRIANGLES, numIndices, GL_UNSIGNED_SHORT, reinterpret_cast<const void*>(offsetInBytes));
 }
 

@@ -63,11 +63,11 @@ class ManagedContext3D {
   void SetShaderConstants(ShaderStage shader, std::size_t index, std::span<const Register> registers);
   // Sets a shader's constants to a matrix, column by column. Only projections need the fourth column.
   enum MatrixPart { all_columns, only_3_columns };
-  void SetShaderMatrixConstant(ShaderStage shader, std::size_t index,
-                               std::span<const double, 16> column_major, MatrixPart part);
+  void SetShaderMatrixConstant(ShaderStage shader, std::size_t index, std::span<const double, 16> columnMajor,
+                               MatrixPart part);
   void SetTextureAt(std::size_t stage, TexturePtr texture) { textures_.at(stage) = std::move(texture); }
-  void DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndexBuffer& indices, std::size_t first_index,
-                     std::size_t num_tris);
+  void DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndexBuffer& indices, std::size_t firstIndex,
+                     std::size_t numTris);
 
   // These return the same texture for the same source, as long as the texture is in use.
   TexturePtr TextureInstance(const std::shared_ptr<const std::string>& container);

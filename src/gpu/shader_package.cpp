@@ -124,19 +124,18 @@ ShaderSource readShader(ByteReader& reader, std::size_t numRegisters) {
 
 }  // namespace
 
-ShaderSourcePtr PreShader3D::queryShaderSource(std::uint32_t entry_hash, Profile profile,
-                                               std::uint32_t variant_hash,
-                                               std::span<UniformBinding> bindtab) {
+ShaderSourcePtr PreShader3D::queryShaderSource(std::uint32_t entryHash, Profile profile,
+                                               std::uint32_t variantHash, std::span<UniformBinding> bindtab) {
   const auto mark = ByteReader(package_).read<std::int32_t>();
   ASSERT(mark == formatMark);
-  // After the mark, a table lists the shaders by `entry_hash`. Each has a table of its profiles (for vertices
+  // After the mark, a table lists the shaders by `entryHash`. Each has a table of its profiles (for vertices
   // or pixels), and each profile has one of its variants.
   const std::string_view shaders = std::string_view(package_).substr(sizeof formatMark);
-  const std::optional<std::string_view> profiles = findInTable(shaders, entry_hash);
+  const std::optional<std::string_view> profiles = findInTable(shaders, entryHash);
   ASSERT(profiles.has_value());
   const std::optional<std::string_view> variants = findInTable(*profiles, profile);
   if (!variants) return nullptr;
-  const std::optional<std::string_view> variant = findInTable(*variants, variant_hash);
+  const std::optional<std::string_view> variant = findInTable(*variants, variantHash);
   if (!variant) return nullptr;
 
   ByteReader reader(*variant);
@@ -145,7 +144,7 @@ ShaderSourcePtr PreShader3D::queryShaderSource(std::uint32_t entry_hash, Profile
   updateBindings(bindtab, bindings, numBindings);
 
   // The key needs no profile, since a package contains either vertex shaders or pixel shaders.
-  ShaderSourcePtr& source = source_cache_[{entry_hash, variant_hash}];
+  ShaderSourcePtr& source = source_cache_[{entryHash, variantHash}];
   if (!source) {
     const std::size_t numRegisters = profile == PROFILE_VP ? vertexRegisters : pixelRegisters;
     source = std::make_shared<ShaderSource>(readShader(reader, numRegisters));

@@ -68,7 +68,7 @@ class PreShader3D {
 
   // Finds a shader variant, and updates `bindtab` for it. Returns null if there is no such variant. A broken
   // package throws std::runtime_error.
-  ShaderSourcePtr queryShaderSource(std::uint32_t entry_hash, Profile profile, std::uint32_t variant_hash,
+  ShaderSourcePtr queryShaderSource(std::uint32_t entryHash, Profile profile, std::uint32_t variantHash,
                                     std::span<UniformBinding> bindtab);
 
  private:

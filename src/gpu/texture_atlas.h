@@ -14,7 +14,7 @@ namespace gpu {
 
 // A frame's rectangle, relative to the point where it is drawn, and its part of the texture
 struct BakedAtlasElement {
-  runtime::Rectangle base_frame_rect, base_frame_uv;
+  runtime::Rectangle baseFrameRect, base_frame_uv;
   int atlas_id = 0;  // the frame's index
 };
 
@@ -67,9 +67,9 @@ class TextureAtlas {
 class AtlasBasedAnimation {
  public:
   AtlasBasedAnimation(const core::GameClock& clock, const TextureAtlas& atlas, double duration,
-                      double frame_size)
+                      double frameSize)
       : texture(atlas.texture), playback(clock, atlas.elements_num(), duration) {
-    const runtime::Rectangle aroundOrigin{-frame_size / 2, -frame_size / 2, frame_size, frame_size};
+    const runtime::Rectangle aroundOrigin{-frameSize / 2, -frameSize / 2, frameSize, frameSize};
     for (int i = 0; i < atlas.elements_num(); ++i) frames_.push_back(atlas.element(i, aroundOrigin));
   }
 
