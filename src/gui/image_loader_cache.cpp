@@ -19,16 +19,16 @@ std::shared_ptr<RemotePicture> ImageLoaderCache::findOrLoad(const std::string& u
   return picture;
 }
 
-ImageLoaderCache::Widget ImageLoaderCache::GetInstance(const std::string& image_url, double width,
-                                                       double height, double wheel_outer_diameter,
-                                                       double wheel_inner_diameter) {
+ImageLoaderCache::Widget ImageLoaderCache::GetInstance(const std::string& imageUrl, double width,
+                                                       double height, double wheelOuterDiameter,
+                                                       double wheelInnerDiameter) {
   const runtime::Point size{width, height};
-  return std::make_shared<ImageLoaderWidget>(application_, findOrLoad(image_url), size, wheel_outer_diameter,
-                                             wheel_inner_diameter);
+  return std::make_shared<ImageLoaderWidget>(application_, findOrLoad(imageUrl), size, wheelOuterDiameter,
+                                             wheelInnerDiameter);
 }
 
-void ImageLoaderCache::PrecacheImage(const std::string& image_url, runtime::PicturePtr picture) {
-  precache_[image_url] = std::make_shared<RemotePicture>(application_, client_, std::move(picture));
+void ImageLoaderCache::PrecacheImage(const std::string& imageUrl, runtime::PicturePtr picture) {
+  precache_[imageUrl] = std::make_shared<RemotePicture>(application_, client_, std::move(picture));
 }
 
 // Returns the address for this size, otherwise that of any other size or of the default avatar.
@@ -41,10 +41,10 @@ const std::string& ImageLoaderCache::avatarAddress(const AvatarAddresses& addres
 }
 
 ImageLoaderCache::Widget ImageLoaderCache::GetAvatarInstance(const AvatarAddresses& addresses, double width,
-                                                             double height, double wheel_outer_diameter,
-                                                             double wheel_inner_diameter, AvatarSize size) {
+                                                             double height, double wheelOuterDiameter,
+                                                             double wheelInnerDiameter, AvatarSize size) {
   const std::string& url = avatarAddress(addresses, size);
-  const Widget avatar = GetInstance(url, width, height, wheel_outer_diameter, wheel_inner_diameter);
+  const Widget avatar = GetInstance(url, width, height, wheelOuterDiameter, wheelInnerDiameter);
   // The widget owns this callback, so the reference to it stays valid. The callback is only called once, so a
   // default avatar that fails isn't loaded again.
   const auto showDefaultIfFailed = [this, &widget = *avatar](const runtime::PicturePtr& picture) {

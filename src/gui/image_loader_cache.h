@@ -18,16 +18,16 @@ class ImageLoaderCache {
   using Widget = std::shared_ptr<ImageLoaderWidget>;
   // Returns a widget that shows the picture as soon as it has loaded. Until then it shows a progress wheel of
   // this size, or nothing if the diameter is 0.
-  Widget GetInstance(const std::string& image_url, double width, double height,
-                     double wheel_outer_diameter = 0, double wheel_inner_diameter = 0);
-  void PrecacheImage(const std::string& image_url, runtime::PicturePtr picture);  // the picture stays cached
+  Widget GetInstance(const std::string& imageUrl, double width, double height, double wheelOuterDiameter = 0,
+                     double wheelInnerDiameter = 0);
+  void PrecacheImage(const std::string& imageUrl, runtime::PicturePtr picture);  // the picture stays cached
 
   // Sizes of avatars. A profile has a separate address for each size, but any of them may be missing.
   enum AvatarSize { AVATAR_SMALL_SIZE, AVATAR_NORMAL_SIZE, AVATAR_BIG_SIZE };
   using AvatarAddresses = std::array<std::string, 3>;
   // Like `GetInstance`, for the picture of a player. If there is none, the widget shows the default avatar.
   Widget GetAvatarInstance(const AvatarAddresses& addresses, double width, double height,
-                           double wheel_outer_diameter, double wheel_inner_diameter, AvatarSize size);
+                           double wheelOuterDiameter, double wheelInnerDiameter, AvatarSize size);
 
   std::string defaultAvatarUrl;  // for profiles without a picture, or whose picture can't be loaded
 

@@ -29,8 +29,8 @@ void RemotePicture::setResult(const runtime::PicturePtr& picture) {
 
 ImageLoaderWidget::ImageLoaderWidget(runtime::Application& application,
                                      std::shared_ptr<RemotePicture> picture, runtime::Point size,
-                                     double outer_diameter, double inner_diameter)
-    : application_(application), size_(size), outerDiameter_(outer_diameter), innerDiameter_(inner_diameter) {
+                                     double outerDiameter, double innerDiameter)
+    : application_(application), size_(size), outerDiameter_(outerDiameter), innerDiameter_(innerDiameter) {
   load(std::move(picture));
 }
 

@@ -32,7 +32,7 @@ class ImageLoaderWidget : public runtime::Container {
  public:
   // The diameters are those of the progress wheel; with an outer diameter of 0 there is no wheel.
   ImageLoaderWidget(runtime::Application& application, std::shared_ptr<RemotePicture> picture,
-                    runtime::Point size, double outer_diameter = 0, double inner_diameter = 0);
+                    runtime::Point size, double outerDiameter = 0, double innerDiameter = 0);
 
   using LoadCallback = std::function<void(const runtime::PicturePtr&)>;
   // `onLoad` calls back with the picture, or with null if it can't be loaded. If the load has already ended,

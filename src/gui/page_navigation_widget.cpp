@@ -62,12 +62,12 @@ std::vector<double> PageNavigationWidget::GenerateUniformUnknownPages(int pageSi
   return GenerateUniformPages(numPages);
 }
 
-std::shared_ptr<PageNavigationWidget> PageNavigationWidget::createFor(Symbol& view, std::size_t page_size,
+std::shared_ptr<PageNavigationWidget> PageNavigationWidget::createFor(Symbol& view, std::size_t pageSize,
                                                                       std::size_t items, Direction direction,
                                                                       ShowPage show) {
   // One value per page, such as {0, 0.5, 1}. Only their number matters here, since `show` gets an index.
   const std::vector<double> pages =
-      GenerateUniformUnknownPages(static_cast<int>(page_size), static_cast<int>(items));
+      GenerateUniformUnknownPages(static_cast<int>(pageSize), static_cast<int>(items));
   const auto activated = [show = std::move(show)](double /*value*/, int index) {
     show(static_cast<std::size_t>(index));
   };
@@ -76,10 +76,10 @@ std::shared_ptr<PageNavigationWidget> PageNavigationWidget::createFor(Symbol& vi
                                                 direction, activated);
 }
 
-void PageNavigationWidget::replaceIn(Symbol& view, std::size_t page_size, std::size_t items,
+void PageNavigationWidget::replaceIn(Symbol& view, std::size_t pageSize, std::size_t items,
                                      Direction direction, const ShowPage& show) {
   static constexpr char name[] = "wg_pages";
-  const auto navigation = createFor(view, page_size, items, direction, show);
+  const auto navigation = createFor(view, pageSize, items, direction, show);
   const auto* former = view.find<PageNavigationWidget>(name);  // null when the view is first filled
   navigation->showSamePageAs(former);
   view.replaceChild(navigation, name);

@@ -25,12 +25,12 @@ class PageNavigationWidget : public runtime::Container {
   static std::vector<double> GenerateUniformUnknownPages(int pageSize, int numItems);
 
   // Creates the marks for a list of `items` in a view, to be added beside its "wg_navigation_bar".
-  static std::shared_ptr<PageNavigationWidget> createFor(Symbol& view, std::size_t page_size,
+  static std::shared_ptr<PageNavigationWidget> createFor(Symbol& view, std::size_t pageSize,
                                                          std::size_t items, Direction direction,
                                                          ShowPage show);
   // Adds these marks to the view, in place of earlier ones, and shows a page by calling `show`: the current
   // one, or the first one if the earlier marks weren't on the stage.
-  static void replaceIn(Symbol& view, std::size_t page_size, std::size_t items, Direction direction,
+  static void replaceIn(Symbol& view, std::size_t pageSize, std::size_t items, Direction direction,
                         const ShowPage& show);
   // Shows the page that `former` showed, or the first page if `former` is null or not on the stage.
   void showSamePageAs(const PageNavigationWidget* former);

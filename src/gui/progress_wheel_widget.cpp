@@ -43,20 +43,20 @@ static runtime::TexturePtr drawStreak(double length) {
 }
 
 // Returns how many streaks a wheel has. Their number grows more slowly than the wheel.
-static int numStreaks(double inner_radius) {
-  const double circumference = 2 * pi * inner_radius;
-  const double num_streaks = std::pow(circumference / 5, 0.4);
-  return std::max(8, static_cast<int>(num_streaks));
+static int numStreaks(double innerRadius) {
+  const double circumference = 2 * pi * innerRadius;
+  const double numStreaks = std::pow(circumference / 5, 0.4);
+  return std::max(8, static_cast<int>(numStreaks));
 }
 
 ProgressWheelWidget::ProgressWheelWidget(const runtime::Application& application, double radius,
-                                         double inner_radius)
+                                         double innerRadius)
     : clock_(*application.clock),
       radius(radius),
-      inner_radius(inner_radius),
-      streaks_num(numStreaks(inner_radius)),
+      inner_radius(innerRadius),
+      streaks_num(numStreaks(innerRadius)),
       speed(std::clamp(50 / radius, 1.5, 2.5)),  // larger wheels turn more slowly
-      streak_(drawStreak(radius - inner_radius)) {
+      streak_(drawStreak(radius - innerRadius)) {
   touchable = false;
 }
 

@@ -10,7 +10,7 @@ namespace gui {
 // The widget's position is the centre of the wheel.
 class ProgressWheelWidget : public runtime::DisplayObject {
  public:
-  ProgressWheelWidget(const runtime::Application& application, double radius, double inner_radius);
+  ProgressWheelWidget(const runtime::Application& application, double radius, double innerRadius);
 
   std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;
   void draw(runtime::Canvas& canvas) const override;

@@ -47,10 +47,10 @@ SoundManager::Channel SoundManager::Play(const runtime::SoundPtr& sound, const S
   return start(sound, ActiveSound::effect, options, repeats);
 }
 
-SoundManager::Channel SoundManager::PlayMusic(const runtime::SoundPtr& sound, double volume, int repeat_count,
-                                              std::function<void()> finish_callback) {
-  const SoundOptions options{.volume = volume, .finish_callback = std::move(finish_callback)};
-  return start(sound, ActiveSound::music, options, repeat_count);
+SoundManager::Channel SoundManager::PlayMusic(const runtime::SoundPtr& sound, double volume, int repeatCount,
+                                              std::function<void()> finishCallback) {
+  const SoundOptions options{.volume = volume, .finish_callback = std::move(finishCallback)};
+  return start(sound, ActiveSound::music, options, repeatCount);
 }
 
 SoundManager::Channel SoundManager::start(const runtime::SoundPtr& sound, ActiveSound::Kind kind,
@@ -119,8 +119,8 @@ void SoundManager::CloseChannel(const Channel& channel) {
   if (!channel || !isActive(channel)) return;
   const Channel closed = channel;  // keeps the sound alive
   TerminateChannel(closed);
-  const auto finish_callback = std::exchange(closed->finish_callback, {});
-  if (finish_callback) finish_callback();
+  const auto finishCallback = std::exchange(closed->finish_callback, {});
+  if (finishCallback) finishCallback();
 }
 
 void SoundManager::Reset(bool sound, bool music) {

@@ -44,8 +44,8 @@ class SoundManager {
   Channel Play(const std::string& name, const SoundOptions& options = {}) {
     return Play(find(name), options);
   }
-  Channel PlayMusic(const runtime::SoundPtr& sound, double volume = 1, int repeat_count = endless,
-                    std::function<void()> finish_callback = {});
+  Channel PlayMusic(const runtime::SoundPtr& sound, double volume = 1, int repeatCount = endless,
+                    std::function<void()> finishCallback = {});
 
   // Mustn't be called after the sound has ended. The volume is multiplied by the master volume of effects or
   // music.

@@ -21,9 +21,9 @@ SpriteAnimation::SpriteAnimation(const core::GameClock& clock, std::vector<runti
       clock_(clock),
       layout_(std::move(layout)),
       pictures_(std::move(pictures)) {
-  const int num_pictures = static_cast<int>(pictures_.size());
-  const bool has_picture_for_each_frame = num_pictures > 1;  // otherwise one picture contains all frames
-  if (has_picture_for_each_frame && num_pictures < layout_.numFrames()) {
+  const int numPictures = static_cast<int>(pictures_.size());
+  const bool hasPictureForEachFrame = numPictures > 1;  // otherwise one picture contains all frames
+  if (hasPictureForEachFrame && numPictures < layout_.numFrames()) {
     throw std::runtime_error("an animation with fewer pictures than frames");
   }
   smoothing = false;
@@ -39,14 +39,13 @@ bool SpriteAnimation::hitTest(runtime::Point inParent) const {
   return isVisibleAt(inFrame);
 }
 
-void SpriteAnimation::update(double center_x, double center_y,
-                             const std::optional<runtime::Point>& frame_size) {
+void SpriteAnimation::update(double centerX, double centerY, const std::optional<runtime::Point>& frameSize) {
   const int frame = playback.currentFrame();
-  const runtime::Point size = frame_size.value_or(layout_.fullSize());
-  const runtime::Rectangle whole_frame{center_x - size.x / 2, center_y - size.y / 2, size.x, size.y};
+  const runtime::Point size = frameSize.value_or(layout_.fullSize());
+  const runtime::Rectangle wholeFrame{centerX - size.x / 2, centerY - size.y / 2, size.x, size.y};
   // The pictures only contain the visible part of each frame, without its empty edges.
-  const runtime::Rectangle visible_part = layout_.place(frame, whole_frame);
-  const runtime::Point corner{visible_part.x, visible_part.y};
+  const runtime::Rectangle visiblePart = layout_.place(frame, wholeFrame);
+  const runtime::Point corner{visiblePart.x, visiblePart.y};
   if (position() != corner) {
     // A new position resets the whole transform. An owner that scales or rotates it has to do so again.
     setPosition(corner);
@@ -59,9 +58,9 @@ void SpriteAnimation::update(double center_x, double center_y,
 // Shows the part of the pictures that contains this frame.
 void SpriteAnimation::showFrame(int frame) {
   rendered_frame_ = frame;
-  const bool has_picture_for_each_frame = pictures_.size() > 1;
-  const int picture_index = has_picture_for_each_frame ? frame : 0;
-  const runtime::Texture& picture = *pictures_[picture_index];
+  const bool hasPictureForEachFrame = pictures_.size() > 1;
+  const int pictureIndex = hasPictureForEachFrame ? frame : 0;
+  const runtime::Texture& picture = *pictures_[pictureIndex];
   const double width = picture.region().width;  // pixels
   const double height = picture.region().height;
   const runtime::Rectangle& part = layout_.texture(frame);  // fractions of the picture's size

@@ -27,8 +27,8 @@ class SpriteAnimation : public runtime::Image {
   std::shared_ptr<SpriteAnimation> makeInstance() const;
 
   // Shows the current frame. The centre of the whole frame, including its empty edges, is at this position in
-  // the parent. `frame_size` only changes the offset of the visible part, not its size.
-  void update(double center_x = 0, double center_y = 0, const std::optional<runtime::Point>& frame_size = {});
+  // the parent. `frameSize` only changes the offset of the visible part, not its size.
+  void update(double centerX = 0, double centerY = 0, const std::optional<runtime::Point>& frameSize = {});
 
   // The first function returns the current frame's area on its picture, as fractions of the picture's size.
   // The second returns the frame's offset from the first frame, as fractions of the first frame's size.

@@ -254,13 +254,13 @@ bool ApplyFilterToBackground(runtime::Application& application, runtime::Contain
 
 void ApplyFilterToExtractedBackground(runtime::Application& application, runtime::Container& container,
                                       const FilterPtr& filter, const std::vector<int>& children,
-                                      double y_offset) {
+                                      double yOffset) {
   runtime::Container extracted;
   for (const int index : children) {
     extracted.addChild(container.childAt(index));  // also removes the child from the container
   }
   const ImagePtr image = BakeWithFilter(application, extracted, filter);
-  image->y += y_offset;
+  image->y += yOffset;
   container.addChildAt(image, 0);
 }
 

@@ -74,7 +74,7 @@ bool ApplyFilterToBackground(runtime::Application& application, runtime::Contain
 // removal lowers the indices of the children above: {0, 0} are the two lowest ones.
 void ApplyFilterToExtractedBackground(runtime::Application& application, runtime::Container& container,
                                       const FilterPtr& filter, const std::vector<int>& children,
-                                      double y_offset = 0);
+                                      double yOffset = 0);
 
 // Describes all objects in the tree below `root`, one line for each: its index among its parent's children,
 // name, size and position.
