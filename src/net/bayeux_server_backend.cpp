@@ -40,10 +40,10 @@ BayeuxServerBackend::~BayeuxServerBackend() {
   application_.destroyLater(std::move(bayeux_));
 }
 
-void BayeuxServerBackend::start(std::function<void(bool)> on_reconnected,
-                                std::function<bool(const std::string&)> on_handshake_error) {
-  on_reconnected_ = std::move(on_reconnected);
-  on_handshake_error_ = std::move(on_handshake_error);
+void BayeuxServerBackend::start(std::function<void(bool)> onReconnected,
+                                std::function<bool(const std::string&)> onHandshakeError) {
+  on_reconnected_ = std::move(onReconnected);
+  on_handshake_error_ = std::move(onHandshakeError);
   const bool isServerKnown = !config.NODE_URL.empty();
   if (isServerKnown) {
     initBayeux(config.NODE_URL);
@@ -188,16 +188,16 @@ void BayeuxServerBackend::handleFirstConnection() {
   pendingRequests_.clear();  // were never sent, and their callbacks aren't called
   messageListener_ =
       bayeux_->addListener("/**", [this](const RecordPtr& message) { handleMessage(message); });
-  const auto on_reconnected = on_reconnected_;  // a copy, since the call may destroy this object
-  if (on_reconnected) on_reconnected(/*again=*/false);
+  const auto onReconnected = on_reconnected_;  // a copy, since the call may destroy this object
+  if (onReconnected) onReconnected(/*again=*/false);
 }
 
 // Called after the first successful poll since the connection was lost.
 void BayeuxServerBackend::handleReconnection() {
   isConnectionLost_ = false;
   const std::weak_ptr alive = alive_;
-  const auto on_reconnected = on_reconnected_;  // a copy, since the call may destroy this object
-  if (on_reconnected) on_reconnected(/*again=*/true);
+  const auto onReconnected = on_reconnected_;  // a copy, since the call may destroy this object
+  if (onReconnected) onReconnected(/*again=*/true);
   if (alive.expired()) return;
   // These listeners subscribe to their channels again, and repeat lost requests.
   sendTogether([this] { reconnections.dispatch(application_.errors); });

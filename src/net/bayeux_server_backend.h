@@ -63,11 +63,11 @@ class BayeuxServerBackend {
                       BayeuxServerConfig config);
   ~BayeuxServerBackend();
 
-  // on_reconnected is called with false for the first connection and with true for later ones.
-  // on_handshake_error is called with the server's reason for rejecting the login; if it returns true, the
+  // onReconnected is called with false for the first connection and with true for later ones.
+  // onHandshakeError is called with the server's reason for rejecting the login; if it returns true, the
   // login is retried at once.
-  void start(std::function<void(bool again)> on_reconnected,
-             std::function<bool(const std::string& error)> on_handshake_error);
+  void start(std::function<void(bool again)> onReconnected,
+             std::function<bool(const std::string& error)> onHandshakeError);
   void recoverFromStandby();  // reconnects, since the connection may be dead without an error
   void retryNow();            // skips the delay before the next attempt to connect
   void stop();                // disconnects for good; pending callbacks are never called

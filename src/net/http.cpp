@@ -65,30 +65,30 @@ static std::string withQuery(const std::string& url, const std::string& query) {
   return url + separator + query;
 }
 
-void HTTP::GET(const std::string& url, const Record& arguments, TextCallback callback, double timeout_sec) {
+void HTTP::GET(const std::string& url, const Record& arguments, TextCallback callback, double timeoutSec) {
   const std::string address = withQuery(url, urlEncoded(arguments));
-  send({.url = address}, timeout_sec * 1000, passingTextTo(std::move(callback)));
+  send({.url = address}, timeoutSec * 1000, passingTextTo(std::move(callback)));
 }
 
-void HTTP::POST(const std::string& url, const Record& arguments, TextCallback callback, double timeout_sec) {
-  POSTBinaryData(url, urlEncoded(arguments), std::move(callback), timeout_sec);
+void HTTP::POST(const std::string& url, const Record& arguments, TextCallback callback, double timeoutSec) {
+  POSTBinaryData(url, urlEncoded(arguments), std::move(callback), timeoutSec);
 }
 
 void HTTP::POSTBinaryData(const std::string& url, std::string data, TextCallback callback,
-                          double timeout_sec) {
+                          double timeoutSec) {
   runtime::HttpRequest request{.url = url, .method = "POST", .body = std::move(data)};
-  send(std::move(request), timeout_sec * 1000, passingTextTo(std::move(callback)));
+  send(std::move(request), timeoutSec * 1000, passingTextTo(std::move(callback)));
 }
 
 void HTTP::GET_JSON(const std::string& url, const Record& arguments,
-                    std::function<void(const runtime::RecordPtr&)> callback, double timeout_sec) {
+                    std::function<void(const runtime::RecordPtr&)> callback, double timeoutSec) {
   const auto parseAnswer = [callback = std::move(callback)](const std::optional<std::string>& answer) {
     const std::string json = answer.value_or("");
     Record value = runtime::parseOrNull(json);
     if (value.is_null()) return callback(nullptr);
     callback(runtime::share(std::move(value)));
   };
-  GET(url, arguments, parseAnswer, timeout_sec);
+  GET(url, arguments, parseAnswer, timeoutSec);
 }
 
 // Describes why a request of `RequestViaJSONP` to the URL has failed.
@@ -111,12 +111,12 @@ static Record parseJsonp(const std::string& text) {
   return runtime::parseOrNull(text.substr(open + 1, close - open - 1));
 }
 
-void HTTP::RequestViaJSONP(const std::string& url, double timeout_ms,
+void HTTP::RequestViaJSONP(const std::string& url, double timeoutMs,
                            std::function<void(bool, const Record&)> callback) {
   // The server calls the function that `callback` names. Here it is only a number.
   const std::string function = std::to_string(jsonp_counter_);
   jsonp_counter_++;
-  const std::string timeout = std::to_string(static_cast<long>(timeout_ms));
+  const std::string timeout = std::to_string(static_cast<long>(timeoutMs));
   const std::string address = url + "?callback=" + function + "&tm=" + timeout;
 
   const auto parseAnswer = [address, callback = std::move(callback)](const HttpAnswer& answer) {
@@ -126,7 +126,7 @@ void HTTP::RequestViaJSONP(const std::string& url, double timeout_ms,
     if (!data.is_object()) return callback(false, {{"error", "Not a record: " + answer.body.substr(0, 100)}});
     callback(true, data);
   };
-  send({.url = address}, timeout_ms, parseAnswer);
+  send({.url = address}, timeoutMs, parseAnswer);
 }
 
 // Sends the request. `callback` gets the answer or, after the timeout, `timedOut`.

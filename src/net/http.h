@@ -25,17 +25,17 @@ class HTTP {
   // Arguments go into the query, or are posted as a form; those that are null are left out. The callback may
   // be empty.
   void GET(const std::string& url, const runtime::Record& arguments, TextCallback callback,
-           double timeout_sec = 15);
+           double timeoutSec = 15);
   void POST(const std::string& url, const runtime::Record& arguments, TextCallback callback = {},
-            double timeout_sec = 15);
+            double timeoutSec = 15);
   void POSTBinaryData(const std::string& url, std::string data, TextCallback callback = {},
-                      double timeout_sec = 15);
+                      double timeoutSec = 15);
   // Calls back with the answer's JSON, or with null after a failure.
   void GET_JSON(const std::string& url, const runtime::Record& arguments,
-                std::function<void(const runtime::RecordPtr& answer)> callback, double timeout_sec = 15);
+                std::function<void(const runtime::RecordPtr& answer)> callback, double timeoutSec = 15);
   // For servers that wrap their answer in a function call, such as 0({"a":1}). After a failure `data` is
   // {"error": text}.
-  void RequestViaJSONP(const std::string& url, double timeout_ms,
+  void RequestViaJSONP(const std::string& url, double timeoutMs,
                        std::function<void(bool success, const runtime::Record& data)> callback);
 
  private:

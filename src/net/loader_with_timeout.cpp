@@ -42,12 +42,12 @@ static runtime::PicturePtr decoded(const std::string& bytes, const std::string& 
 }
 
 LoaderWithTimeout::LoaderWithTimeout(runtime::Application& application, runtime::HttpClient& client,
-                                     double timeout_ms)
-    : application_(application), client_(client), timeout_ms_(timeout_ms) {}
+                                     double timeoutMs)
+    : application_(application), client_(client), timeoutMs_(timeoutMs) {}
 
 void LoaderWithTimeout::load(const std::string& url) {
   ASSERT(!loading(), "a picture is being loaded already");
-  timeout_ = runtime::DelayedCall(application_.timers, timeout_ms_, [this] { end(nullptr); });
+  timeout_ = runtime::DelayedCall(application_.timers, timeoutMs_, [this] { end(nullptr); });
   const auto handleAnswer = [this, url](const runtime::HttpAnswer& answer) {
     const bool hasFailed = !answer.error.empty();
     if (hasFailed) return end(nullptr);

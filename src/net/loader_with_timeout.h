@@ -12,7 +12,7 @@ namespace net {
 
 class LoaderWithTimeout {
  public:
-  LoaderWithTimeout(runtime::Application& application, runtime::HttpClient& client, double timeout_ms);
+  LoaderWithTimeout(runtime::Application& application, runtime::HttpClient& client, double timeoutMs);
 
   void load(const std::string& url);  // mustn't be called while a picture is loading
   void loadBytes(std::string bytes);  // decodes a picture that was received in a different way
@@ -28,7 +28,7 @@ class LoaderWithTimeout {
 
   runtime::Application& application_;
   runtime::HttpClient& client_;
-  const double timeout_ms_;
+  const double timeoutMs_;
   runtime::HttpCall call_;
   runtime::DelayedCall timeout_;
 };
