@@ -8,8 +8,8 @@
 
 namespace platform {
 
-AutoLoginPlatformAPI::AutoLoginPlatformAPI(std::uint32_t pid, runtime::Record auth_data)
-    : pid_(pid), authData_(runtime::share(std::move(auth_data))) {}
+AutoLoginPlatformAPI::AutoLoginPlatformAPI(std::uint32_t pid, runtime::Record authData)
+    : pid_(pid), authData_(runtime::share(std::move(authData))) {}
 AutoLoginPlatformAPI::~AutoLoginPlatformAPI() = default;
 
 // Succeeds immediately, since the player doesn't have to enter anything.

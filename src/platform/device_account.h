@@ -7,7 +7,7 @@ namespace platform {
 
 class AutoLoginPlatformAPI : public ILoginPlatformAPI {
  public:
-  AutoLoginPlatformAPI(std::uint32_t pid, runtime::Record auth_data);
+  AutoLoginPlatformAPI(std::uint32_t pid, runtime::Record authData);
   ~AutoLoginPlatformAPI() override;
 
   std::uint32_t loginPlatform() const override { return pid_; }
@@ -26,7 +26,7 @@ class DummySocialAPI : public ISocialNetworkAPI {
   std::optional<std::string> userLoggedIn() override { return user_.uid; }
   void requestUserLoggedIn(UserCallback answer) override { answer(user_); }
   // This account needs no login, so there is no dialog to show.
-  void showLoginDialog(const std::function<void(bool logged_in)>& answer) { answer(true); }
+  void showLoginDialog(const std::function<void(bool loggedIn)>& answer) { answer(true); }
 
  private:
   SocialNetworkUser user_;

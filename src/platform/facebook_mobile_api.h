@@ -20,14 +20,14 @@ class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   std::uint32_t capabilities() const override;
   std::optional<std::string> userLoggedIn() override;  // returns the whole profile as JSON
   void requestUserLoggedIn(UserCallback answer) override;
-  void requestFriendList(UsersCallback answer, int max_count) override;
-  void requestAppFriendList(UsersCallback answer, int max_count) override;
+  void requestFriendList(UsersCallback answer, int maxCount) override;
+  void requestAppFriendList(UsersCallback answer, int maxCount) override;
   void requestUsers(UsersCallback answer, const Uids& uids) override;
   void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
-                            const Uids& selected_uids, const std::string& custom_args = "") override;
+                            const Uids& selectedUids, const std::string& customArgs = "") override;
   void showFeedPublishDialog(std::function<void(bool)> answer, const std::string& title,
                              const std::string& text, const FeedPostAttachment& attachment) override;
-  void showRequestDialog(std::function<void(bool)> answer, const Uids& target_uids, const std::string& text,
+  void showRequestDialog(std::function<void(bool)> answer, const Uids& targetUids, const std::string& text,
                          const std::string& id, const std::string& value) override;
   void parseStartupArguments(
       const std::function<void(const std::string&, const std::string&)>& call) override;

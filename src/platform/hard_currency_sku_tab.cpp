@@ -38,9 +38,9 @@ static void setStorePrice(InappSKU& sku, const Record& pricelist) {
 // Sets the price from the product's entry in the server's list, where it is in hundredths, such as cents.
 // `priceTierMod` is the factor for this player's prices.
 static void setServerPrice(InappSKU& sku, const Record& entry, double priceTierMod) {
-  const double price_x100 = runtime::toInteger(member(entry, "price")) * priceTierMod;
-  sku.display_price = formatDisplayPrice(price_x100);
-  sku.price = price_x100 / 100;
+  const double priceX100 = runtime::toInteger(member(entry, "price")) * priceTierMod;
+  sku.display_price = formatDisplayPrice(priceX100);
+  sku.price = priceX100 / 100;
   sku.raw_data = runtime::share(entry);
 }
 

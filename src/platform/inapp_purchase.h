@@ -28,8 +28,8 @@ struct InappSKU {
 struct InappPurchaseAttachment {
   // Returns a text that the store receives with the purchase, such as "gp;0A1B2C3D4E;RUB;9900": login
   // platform, player, currency and price.
-  static std::string MakePayload(std::uint32_t login_pid, const std::string& uid,
-                                 const std::string& currency_code = "RUB", std::uint32_t price_x100 = 0);
+  static std::string MakePayload(std::uint32_t loginPid, const std::string& uid,
+                                 const std::string& currencyCode = "RUB", std::uint32_t priceX100 = 0);
 
   std::uint32_t cohort = 0, price_tier = 0;  // the player's cohort and price tier
   std::string encoded_payload = {};
@@ -48,7 +48,7 @@ struct InappPlatformCapabilities {
 
 // An active subscription, as the game server reports it
 struct InappSubscription {
-  InappSubscription(std::string platform_id, const runtime::Record& data);
+  InappSubscription(std::string platformId, const runtime::Record& data);
 
   std::string platform_id;  // the subscription's id in the store
   std::string sku_id;
@@ -61,6 +61,6 @@ struct InappSubscription {
 
 enum class InappSubscriptionAction { CREATE, RESUME, CANCEL };
 
-std::string formatDisplayPrice(double price_x100);  // "0.99 $"
+std::string formatDisplayPrice(double priceX100);  // "0.99 $"
 
 }  // namespace platform

@@ -127,10 +127,10 @@ std::optional<std::array<unsigned, 4>> NativeAppBackend::safeAreaInsets() const 
 // Shows a question with one or two buttons. Calls back with the index of the button that the player has
 // chosen.
 void NativeAppBackend::alertDialog(AlertCallback answer, std::string_view title, std::string_view text,
-                                   std::string_view button1_caption,
-                                   std::optional<std::string_view> button2_caption) {
+                                   std::string_view button1Caption,
+                                   std::optional<std::string_view> button2Caption) {
   const Record isShown =
-      extension_.call("AlertDialog", {title, text, button1_caption, textOrNull(button2_caption)});
+      extension_.call("AlertDialog", {title, text, button1Caption, textOrNull(button2Caption)});
   if (!runtime::toBoolean(isShown)) return answer(/*button=*/-1);
 
   const auto handleEvent = [answer](const std::string* button) {

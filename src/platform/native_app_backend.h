@@ -47,7 +47,7 @@ class NativeAppBackend {
   // Dialogs and links
   using AlertCallback = std::function<void(int button)>;  // the button's index, or -1 if there is no alert
   void alertDialog(AlertCallback answer, std::string_view title, std::string_view text,
-                   std::string_view button1_caption, std::optional<std::string_view> button2_caption = {});
+                   std::string_view button1Caption, std::optional<std::string_view> button2Caption = {});
   void openURL(const std::string& url);
   // Without a link, the game's own page opens.
   void redirectUserToStore(const std::optional<std::string>& link);
@@ -61,7 +61,7 @@ class NativeAppBackend {
 
   // Odnoklassniki. A second login fails while one is pending. OdnoklassnikiApiCall returns false, and doesn't
   // call back, if the call wasn't made.
-  void OdnoklassnikiLogin(std::function<void(bool logged_in)> answer);
+  void OdnoklassnikiLogin(std::function<void(bool loggedIn)> answer);
   bool OdnoklassnikiApiCall(std::function<void(const runtime::Record& result)> answer,
                             const std::string& method, const runtime::Record& params);
 

@@ -58,8 +58,8 @@ runtime::Record loginProof(const std::string* eventData);
 
 class ILoginPlatformAPI {
  public:
-  // auth_data is sent to the game server as proof.
-  using LoginCallback = std::function<void(bool logged_in, const runtime::Record& auth_data)>;
+  // authData is sent to the game server as proof.
+  using LoginCallback = std::function<void(bool loggedIn, const runtime::Record& authData)>;
 
   virtual ~ILoginPlatformAPI() = default;
   virtual std::uint32_t loginPlatform() const = 0;
@@ -98,19 +98,19 @@ class ISocialNetworkAPI {
   virtual void requestUserLoggedIn(UserCallback answer) = 0;
 
   // Profiles of other players. `requestFriendList` also returns friends who could be invited.
-  virtual void requestFriendList(UsersCallback answer, int max_count = noLimit);
+  virtual void requestFriendList(UsersCallback answer, int maxCount = noLimit);
   // Only returns friends who play the game.
-  virtual void requestAppFriendList(UsersCallback answer, int max_count = noLimit);
+  virtual void requestAppFriendList(UsersCallback answer, int maxCount = noLimit);
   // Calls back with one user for each uid. If a uid is unknown, only the user's uid is set.
   virtual void requestUsers(UsersCallback answer, const Uids& uids);
 
   // Dialogs
   virtual void showInvitationDialog(std::function<void(const std::optional<Uids>& invited)> answer,
-                                    const std::string& text, const Uids& selected_uids,
-                                    const std::string& custom_args = "");  // only some networks use it
+                                    const std::string& text, const Uids& selectedUids,
+                                    const std::string& customArgs = "");  // only some networks use it
   virtual void showFeedPublishDialog(std::function<void(bool published)> answer, const std::string& title,
                                      const std::string& text, const FeedPostAttachment& attachment);
-  virtual void showRequestDialog(std::function<void(bool sent)> answer, const Uids& target_uids,
+  virtual void showRequestDialog(std::function<void(bool sent)> answer, const Uids& targetUids,
                                  const std::string& text, const std::string& id, const std::string& value);
 
   virtual void setAchievement(const std::string&) {}  // only some networks show achievements

@@ -69,14 +69,12 @@ std::string GenerateDefaultAvatarUrl(std::string_view qvuid) {
   return "default://" + avatarFile(position);
 }
 
-std::string GetAvatarUrl(std::string_view qvuid, std::string_view avatar_url) {
-  if (avatar_url == "?") return GenerateDefaultAvatarUrl(qvuid);
-  return std::string(avatar_url);
+std::string GetAvatarUrl(std::string_view qvuid, std::string_view avatarUrl) {
+  if (avatarUrl == "?") return GenerateDefaultAvatarUrl(qvuid);
+  return std::string(avatarUrl);
 }
 
-std::string GenerateBossAvatarUrl(std::string_view boss_id) {
-  return "default://" + runtime::toLower(boss_id);
-}
+std::string GenerateBossAvatarUrl(std::string_view bossId) { return "default://" + runtime::toLower(bossId); }
 
 std::uint32_t GenerateWorldMapSeed(std::string_view qvuid) {
   return digestNumber("World map for" + std::string(qvuid));

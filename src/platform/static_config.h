@@ -67,8 +67,8 @@ std::string_view loginplatformIcon(std::uint32_t loginPlatform);  // a symbol; "
 std::string avatarFile(unsigned position);                        // positions above 23 start again from 0
 std::string GenerateDefaultAvatarUrl(std::string_view qvuid);
 std::string GetAvatarUrl(std::string_view qvuid,
-                         std::string_view avatar_url);  // "?" stands for the default avatar
-std::string GenerateBossAvatarUrl(std::string_view boss_id);
+                         std::string_view avatarUrl);  // "?" stands for the default avatar
+std::string GenerateBossAvatarUrl(std::string_view bossId);
 std::uint32_t GenerateWorldMapSeed(std::string_view qvuid);  // up to 65535
 
 }  // namespace platform::StaticConfig

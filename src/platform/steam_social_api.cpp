@@ -120,10 +120,10 @@ void SteamSocialAPI::requestAppFriendList(UsersCallback answer, int) {
 // Invites the first of the selected friends. Calls back with this friend, or with nullopt if Steam hasn't
 // sent the invitation.
 void SteamSocialAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,
-                                          const std::string&, const Uids& selected_uids, const std::string&) {
-  if (selected_uids.empty()) return answer(std::nullopt);
-  const std::string& uid = selected_uids[0];  // the lobby invites one friend at a time
-  constexpr char parameter[] = "!!!";         // any text, since the game doesn't read it
+                                          const std::string&, const Uids& selectedUids, const std::string&) {
+  if (selectedUids.empty()) return answer(std::nullopt);
+  const std::string& uid = selectedUids[0];  // the lobby invites one friend at a time
+  constexpr char parameter[] = "!!!";        // any text, since the game doesn't read it
   const Record isInvited = services_.extension.call("Steam_InviteUser", {uid, parameter});
   if (runtime::toBoolean(isInvited)) {
     answer(Uids{uid});

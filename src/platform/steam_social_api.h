@@ -28,13 +28,13 @@ class SteamSocialAPI : public ISocialNetworkAPI {
   std::uint32_t capabilities() const override;
   std::optional<std::string> userLoggedIn() override;
   void requestUserLoggedIn(UserCallback answer) override;
-  void requestFriendList(UsersCallback answer, int max_count) override;
-  void requestAppFriendList(UsersCallback answer, int max_count) override;
+  void requestFriendList(UsersCallback answer, int maxCount) override;
+  void requestAppFriendList(UsersCallback answer, int maxCount) override;
   void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
-                            const Uids& selected_uids, const std::string& custom_args = "") override;
+                            const Uids& selectedUids, const std::string& customArgs = "") override;
   void setAchievement(const std::string& id) override;
   // Steam logs players in itself, so there is no dialog to show.
-  void showLoginDialog(const std::function<void(bool logged_in)>& answer) { answer(true); }
+  void showLoginDialog(const std::function<void(bool loggedIn)>& answer) { answer(true); }
 
  private:
   SocialNetworkUser parseUserData(const runtime::Record& data, bool uploadsAvatar);

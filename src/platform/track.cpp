@@ -26,8 +26,8 @@ void Track::CustomEvent(std::uint32_t metric, std::optional<std::int32_t> value)
 }
 
 // Reports that a new player has reached a stage, and how long that took since the previous one.
-void Track::FunnelEvent(const std::string& stage, std::int32_t duration_ms) {
-  report({.name = "Funnel_" + stage, .containsLevel = false, .value = duration_ms});
+void Track::FunnelEvent(const std::string& stage, std::int32_t durationMs) {
+  report({.name = "Funnel_" + stage, .containsLevel = false, .value = durationMs});
 }
 
 void Track::NewLevelEvent(unsigned level) {

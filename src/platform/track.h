@@ -24,7 +24,7 @@ class Track {
 
   void CustomEvent(std::uint32_t metric, std::optional<std::int32_t> value = {});
   void ScreenView(const std::string& id);
-  void FunnelEvent(const std::string& stage, std::int32_t duration_ms);
+  void FunnelEvent(const std::string& stage, std::int32_t durationMs);
   void NewLevelEvent(unsigned level);
 
   // Actions are sent immediately. Unlike events, they are sent only once.

@@ -232,16 +232,16 @@ VkontakteMobileAPI::FriendLists& VkontakteMobileAPI::friends() {
 }
 
 // Calls `answer` when both friend lists have been fetched. If a fetch is running already, waits for its
-// result instead of starting another one. `max_count` only matters for a new fetch: it limits the length of
+// result instead of starting another one. `maxCount` only matters for a new fetch: it limits the length of
 // each list.
-void VkontakteMobileAPI::fetchOrJoin(std::function<void(const FriendLists&)> answer, int max_count) {
+void VkontakteMobileAPI::fetchOrJoin(std::function<void(const FriendLists&)> answer, int maxCount) {
   friends_->waiting.push_back(std::move(answer));
   const bool isFirst = friends_->waiting.size() == 1;
-  if (isFirst) fetchFriends(max_count);
+  if (isFirst) fetchFriends(maxCount);
 }
 
 // Fetches the friends who play the game and those who could be invited. Their answers arrive in any order.
-void VkontakteMobileAPI::fetchFriends(int max_count) {
+void VkontakteMobileAPI::fetchFriends(int maxCount) {
   // The callbacks keep these lists, since `friends_` is replaced if a different player logs in meanwhile.
   const std::shared_ptr<FriendLists> lists = friends_;
   const auto storePlaying = [lists](const Users& playing) {
@@ -252,12 +252,12 @@ void VkontakteMobileAPI::fetchFriends(int max_count) {
     lists->invitable = invitable;
     answerIfComplete(*lists);
   };
-  fetchFriendList("request", max_count, storePlaying);
-  fetchFriendList("invite", max_count, storeInvitable);
+  fetchFriendList("request", maxCount, storePlaying);
+  fetchFriendList("invite", maxCount, storeInvitable);
 }
 
 // Fetches friends of one type, and calls `store` with them. After a failure, the list is empty.
-void VkontakteMobileAPI::fetchFriendList(const char* type, int max_count,
+void VkontakteMobileAPI::fetchFriendList(const char* type, int maxCount,
                                          std::function<void(const Users&)> store) {
   const auto parseAnswer = [this, store](const Record& answer) {
     Users users;
@@ -266,7 +266,7 @@ void VkontakteMobileAPI::fetchFriendList(const char* type, int max_count,
     }
     store(users);
   };
-  const int count = std::min(max_count, mostFriends);
+  const int count = std::min(maxCount, mostFriends);
   api("apps.getFriendsList", {"extended", 1, "fields", vkontakteFields, "type", type, "count", count},
       parseAnswer);
 }
@@ -280,58 +280,58 @@ void VkontakteMobileAPI::answerIfComplete(FriendLists& lists) {
 }
 
 // Removes surplus users from the end of the list.
-static void limit(ISocialNetworkAPI::Users& users, int max_count) {
-  const auto longest = static_cast<std::size_t>(max_count);
+static void limit(ISocialNetworkAPI::Users& users, int maxCount) {
+  const auto longest = static_cast<std::size_t>(maxCount);
   if (users.size() > longest) users.resize(longest);
 }
 
 // Requests the friends who play the game, followed by those who could be invited.
-void VkontakteMobileAPI::requestFriendList(UsersCallback answer, int max_count) {
-  ASSERT(max_count == noLimit || max_count < mostFriends);  // VKontakte never sends more than `mostFriends`
-  const auto answerFrom = [answer, max_count](const FriendLists& lists) {
+void VkontakteMobileAPI::requestFriendList(UsersCallback answer, int maxCount) {
+  ASSERT(maxCount == noLimit || maxCount < mostFriends);  // VKontakte never sends more than `mostFriends`
+  const auto answerFrom = [answer, maxCount](const FriendLists& lists) {
     Users all = *lists.playing;
     all.insert(all.end(), lists.invitable->begin(), lists.invitable->end());
-    limit(all, max_count);  // since each of the two lists may contain that many
+    limit(all, maxCount);  // since each of the two lists may contain that many
     answer(all);
   };
   const FriendLists& cached = friends();
   const bool isCached = cached.playing && cached.invitable;
   if (isCached) return answerFrom(cached);
-  fetchOrJoin(answerFrom, max_count);
+  fetchOrJoin(answerFrom, maxCount);
 }
 
 // Requests the friends who play the game.
-void VkontakteMobileAPI::requestAppFriendList(UsersCallback answer, int max_count) {
-  const auto answerFrom = [answer, max_count](const FriendLists& lists) {
+void VkontakteMobileAPI::requestAppFriendList(UsersCallback answer, int maxCount) {
+  const auto answerFrom = [answer, maxCount](const FriendLists& lists) {
     Users playing = *lists.playing;
-    limit(playing, max_count);  // the list may come from an earlier request with a higher limit
+    limit(playing, maxCount);  // the list may come from an earlier request with a higher limit
     answer(playing);
   };
   const FriendLists& cached = friends();
   const bool isCached = cached.playing.has_value();
   if (isCached) return answerFrom(cached);
-  fetchOrJoin(answerFrom, max_count);
+  fetchOrJoin(answerFrom, maxCount);
 }
 
 // Dialogs
 
 void VkontakteMobileAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,
-                                              const std::string& text, const Uids& selected_uids,
+                                              const std::string& text, const Uids& selectedUids,
                                               const std::string&) {
-  ASSERT(selected_uids.size() == 1, "one friend at a time");
-  const auto handleResult = [answer, selected_uids](const Record& result) {
+  ASSERT(selectedUids.size() == 1, "one friend at a time");
+  const auto handleResult = [answer, selectedUids](const Record& result) {
     const bool isSent = !result.is_null();
     if (!isSent) return answer(std::nullopt);
-    answer(selected_uids);
+    answer(selectedUids);
   };
-  api("apps.sendRequest", {"user_id", selected_uids[0], "text", text, "type", "invite"}, handleResult);
+  api("apps.sendRequest", {"user_id", selectedUids[0], "text", text, "type", "invite"}, handleResult);
 }
 
 // Sends a request to exactly one friend. `id` and `value` say what it is about.
-void VkontakteMobileAPI::showRequestDialog(std::function<void(bool)> answer, const Uids& target_uids,
+void VkontakteMobileAPI::showRequestDialog(std::function<void(bool)> answer, const Uids& targetUids,
                                            const std::string& text, const std::string& id,
                                            const std::string& value) {
-  ASSERT(target_uids.size() == 1, "one friend at a time");
+  ASSERT(targetUids.size() == 1, "one friend at a time");
   std::string key = "none";
   if (!id.empty() && !value.empty()) key = id + "__" + value;
 
@@ -339,7 +339,7 @@ void VkontakteMobileAPI::showRequestDialog(std::function<void(bool)> answer, con
     const bool isSent = !result.is_null();
     answer(isSent);
   };
-  api("apps.sendRequest", {"user_id", target_uids[0], "text", text, "type", "request", "key", key},
+  api("apps.sendRequest", {"user_id", targetUids[0], "text", text, "type", "request", "key", key},
       handleResult);
 }
 

@@ -20,13 +20,13 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   std::uint32_t capabilities() const override;
   std::optional<std::string> userLoggedIn() override;
   void requestUserLoggedIn(UserCallback answer) override;
-  void requestFriendList(UsersCallback answer, int max_count) override;
-  void requestAppFriendList(UsersCallback answer, int max_count) override;
+  void requestFriendList(UsersCallback answer, int maxCount) override;
+  void requestAppFriendList(UsersCallback answer, int maxCount) override;
   void requestUsers(UsersCallback answer, const Uids& uids) override;  // requests a hundred at a time
   // These two accept exactly one friend.
   void showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer, const std::string& text,
-                            const Uids& selected_uids, const std::string& custom_args = "") override;
-  void showRequestDialog(std::function<void(bool)> answer, const Uids& target_uids, const std::string& text,
+                            const Uids& selectedUids, const std::string& customArgs = "") override;
+  void showRequestDialog(std::function<void(bool)> answer, const Uids& targetUids, const std::string& text,
                          const std::string& id, const std::string& value) override;
   void showFeedPublishDialog(std::function<void(bool)> answer, const std::string& title,
                              const std::string& text, const FeedPostAttachment& attachment) override;
@@ -51,9 +51,9 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
     std::vector<std::function<void(const FriendLists&)>> waiting;
   };
   FriendLists& friends();
-  void fetchOrJoin(std::function<void(const FriendLists&)> answer, int max_count);
-  void fetchFriends(int max_count);
-  void fetchFriendList(const char* type, int max_count, std::function<void(const Users&)> store);
+  void fetchOrJoin(std::function<void(const FriendLists&)> answer, int maxCount);
+  void fetchFriends(int maxCount);
+  void fetchFriendList(const char* type, int maxCount, std::function<void(const Users&)> store);
   static void answerIfComplete(FriendLists& lists);
 
   NativeExtension& extension_;
