@@ -156,8 +156,8 @@ static std::string packField(int size, const std::string& land, const Record& la
 //   b . . . . . r  <- rear fighters, `distance` columns apart
 //   . b . . . r .  <- front fighters: a column nearer to all enemies
 //   b . . . . . r
-DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(std::size_t)>& pick) {
-  const int team = static_cast<int>(team_size);
+DrawnField::DrawnField(std::size_t teamSize, const std::function<std::uint32_t(std::size_t)>& pick) {
+  const int team = static_cast<int>(teamSize);
   const bool hasFrontFighters = team > 1;
   const int distance = hasFrontFighters ? mostStepsToEnemy + 1 : mostStepsToEnemy;
   size = std::max(distance + 1, team);  // columns and rows

@@ -35,7 +35,7 @@ class WarField {
 // A new field, on which both teams meet in the third turn
 struct DrawnField {
   // `pick` returns a random number below its argument.
-  DrawnField(std::size_t team_size, const std::function<std::uint32_t(std::size_t)>& pick);
+  DrawnField(std::size_t teamSize, const std::function<std::uint32_t(std::size_t)>& pick);
 
   int size;
   std::string land;  // "sand", "grass", "lava" or "snow"
