@@ -13,7 +13,7 @@ namespace {
 
 using runtime::ByteReader;
 
-constexpr std::size_t posSize = 12, rotSize = 16, scaleSize = 40;  // bytes of a value in the file
+constexpr std::size_t pos_size = 12, rot_size = 16, scale_size = 40;  // bytes of a value in the file
 
 Vector3 readPos(ByteReader reader) {
   const double x = reader.read<float>();
@@ -32,15 +32,15 @@ Quaternion3D readRot(ByteReader reader) {
 
 struct ScaleValue {
   Matrix4 matrix;
-  double determinantSign;  // -1 if the node is also mirrored, otherwise 1
+  double determinant_sign;  // -1 if the node is also mirrored, otherwise 1
 };
 
 ScaleValue readScale(ByteReader reader) {
   Matrix4 matrix = Matrix4().setIdentity();
   // The file contains only the upper 3 x 3 elements, column by column.
   for (const int i : {0, 1, 2, 4, 5, 6, 8, 9, 10}) matrix.column_major[i] = reader.read<float>();
-  const double determinantSign = reader.read<float>();  // -1 if the scale mirrors the node, otherwise 1
-  return {.matrix = matrix, .determinantSign = determinantSign};
+  const double determinant_sign = reader.read<float>();  // -1 if the scale mirrors the node, otherwise 1
+  return {.matrix = matrix, .determinant_sign = determinant_sign};
 }
 
 // Reads a text, which follows its length.
@@ -50,11 +50,11 @@ std::string readName(ByteReader& reader) {
 }
 
 // Reads the seconds between two keys. A single key needs no valid value.
-double readInterval(ByteReader& reader, std::uint32_t numKeys) {
+double readInterval(ByteReader& reader, std::uint32_t num_keys) {
   const double interval = reader.read<float>();
-  if (numKeys < 2) return interval;
-  const bool isValid = std::isfinite(interval) && interval > 0;
-  ASSERT(isValid, "an animation's keys have no distance");
+  if (num_keys < 2) return interval;
+  const bool is_valid = std::isfinite(interval) && interval > 0;
+  ASSERT(is_valid, "an animation's keys have no distance");
   return interval;
 }
 
@@ -66,8 +66,8 @@ double readInterval(ByteReader& reader, std::uint32_t numKeys) {
 static std::shared_ptr<gpu::ManagedVertexBuffer> createVertexBuffer(gpu::ManagedContext3D& context,
                                                                     std::string_view vertices) {
   constexpr auto& format = gpu::KnownVertexDeclarations::XYZ_NORMALQ_XYZ2_NORMALQ2_TEXCOORD0;
-  const std::size_t numVertices = vertices.size() / VertexAnimation3D::VERTEX_SIZE;
-  auto buffer = std::make_shared<gpu::ManagedVertexBuffer>(context, format, numVertices);
+  const std::size_t num_vertices = vertices.size() / VertexAnimation3D::VERTEX_SIZE;
+  auto buffer = std::make_shared<gpu::ManagedVertexBuffer>(context, format, num_vertices);
   buffer->fillup(/*offset_bytes=*/0, std::as_bytes(std::span(vertices)));
   return buffer;
 }
@@ -75,11 +75,11 @@ static std::shared_ptr<gpu::ManagedVertexBuffer> createVertexBuffer(gpu::Managed
 // `indices` are the file's bytes for the indices of all frames. Returns null if there are none.
 static std::shared_ptr<gpu::BufferBlock> createIndexBlock(gpu::HardwareBufferBlockManager& blocks,
                                                           std::string_view indices) {
-  const std::size_t numIndices = indices.size() / sizeof(std::uint16_t);
-  if (numIndices == 0) return nullptr;
+  const std::size_t num_indices = indices.size() / sizeof(std::uint16_t);
+  if (num_indices == 0) return nullptr;
   // Null begins a new group of blocks, which share a buffer. This is the only block of its group.
   std::shared_ptr<gpu::BufferBlock> block = blocks.AllocateStaticIndexBufferBlock(
-      numIndices, /*group_with_block=*/nullptr, /*total_group_indices=*/numIndices);
+      num_indices, /*group_with_block=*/nullptr, /*total_group_indices=*/num_indices);
   std::ranges::copy(std::as_bytes(std::span(indices)), block->lock().begin());
   return block;
 }
@@ -88,7 +88,7 @@ static std::shared_ptr<gpu::BufferBlock> createIndexBlock(gpu::HardwareBufferBlo
 VertexAnimation3D::VertexAnimation3D(ByteReader& file, gpu::ManagedContext3D& context,
                                      gpu::HardwareBufferBlockManager& blocks) {
   const auto mark = file.read<std::uint32_t>();
-  ASSERT(mark == animation_format::recordMark);
+  ASSERT(mark == animation_format::record_mark);
   num_frames = file.read<std::uint32_t>();
   frame_interval = readInterval(file, num_frames);
   if (num_frames > 1) duration = (num_frames - 1) * frame_interval;
@@ -98,16 +98,16 @@ VertexAnimation3D::VertexAnimation3D(ByteReader& file, gpu::ManagedContext3D& co
   num_indices_per_frame = file.read<std::uint32_t>();
 
   // A broken file may contain huge numbers, so the products need 64 bits.
-  const std::uint64_t numVertices = std::uint64_t{num_verts_per_frame} * num_frames;
-  const std::uint64_t numIndices = std::uint64_t{num_indices_per_frame} * num_frames;
-  const bool fitsIntoBuffers = numVertices <= gpu::ManagedVertexBuffer::maxVertices &&
-                               numIndices <= gpu::ManagedIndexBuffer::maxIndices;
-  ASSERT(num_frames > 0 && fitsIntoBuffers, "a vertex animation has too many vertices or no frames");
-  const std::string_view vertices = file.take(VERTEX_SIZE * numVertices);
-  const std::string_view indices = file.take(sizeof(std::uint16_t) * numIndices);
+  const std::uint64_t num_vertices = std::uint64_t{num_verts_per_frame} * num_frames;
+  const std::uint64_t num_indices = std::uint64_t{num_indices_per_frame} * num_frames;
+  const bool fits_into_buffers = num_vertices <= gpu::ManagedVertexBuffer::maxVertices &&
+                                 num_indices <= gpu::ManagedIndexBuffer::maxIndices;
+  ASSERT(num_frames > 0 && fits_into_buffers, "a vertex animation has too many vertices or no frames");
+  const std::string_view vertices = file.take(VERTEX_SIZE * num_vertices);
+  const std::string_view indices = file.take(sizeof(std::uint16_t) * num_indices);
   for (ByteReader reader(indices); reader.left() > 0;) {
     const auto index = reader.read<std::uint16_t>();
-    ASSERT(index < numVertices, "an index has no vertex");
+    ASSERT(index < num_vertices, "an index has no vertex");
   }
 
   vbuff = createVertexBuffer(context, vertices);
@@ -118,8 +118,8 @@ VertexAnimation3D::VertexAnimation3D(ByteReader& file, gpu::ManagedContext3D& co
 void VertexAnimation3D::update(const core::SampleLocationInfo& loc) {
   // The vertices of frame 4, for example, contain their positions in frame 4 and in frame 5. So frame 4 is
   // drawn for all poses between the two. If the animation is played backward, frame 4 is the end key.
-  const int drawnFrame = loc.reverse ? loc.end_key : loc.start_key;
-  frame_offset_index = std::size_t{num_indices_per_frame} * drawnFrame;  // its first index in the buffer
+  const int drawn_frame = loc.reverse ? loc.end_key : loc.start_key;
+  frame_offset_index = std::size_t{num_indices_per_frame} * drawn_frame;  // its first index in the buffer
   src_factor = loc.reverse ? loc.factor : 1 - loc.factor;  // the weight of the positions in frame 4
   dest_factor = 1 - src_factor;                            // and of those in frame 5
 }
@@ -134,14 +134,14 @@ void AnimTrack::readChannels(ByteReader& reader) {
     if (tag == CHANNELS_END) return;
     ASSERT(tag >= POS_CHANNEL_TAG && tag <= SCALE_CHANNEL_TAG,
            ("unknown animation channel found: " + std::to_string(tag)).c_str());
-    const auto channelFlags = reader.read<std::uint8_t>();
-    const bool hasKeys = channelFlags & 1;  // otherwise, the channel is a single value
+    const auto channel_flags = reader.read<std::uint8_t>();
+    const bool has_keys = channel_flags & 1;  // otherwise, the channel is a single value
     if (tag == POS_CHANNEL_TAG) {
-      readPositions(reader, hasKeys);
+      readPositions(reader, has_keys);
     } else if (tag == ROT_CHANNEL_TAG) {
-      readRotations(reader, hasKeys);
+      readRotations(reader, has_keys);
     } else {
-      readScales(reader, hasKeys);
+      readScales(reader, has_keys);
     }
   }
 }
@@ -149,46 +149,46 @@ void AnimTrack::readChannels(ByteReader& reader) {
 // Reads the node's position for each key, or a single position that it keeps during the whole animation.
 void AnimTrack::readPositions(ByteReader& reader, bool has_keys) {
   if (has_keys) {
-    pos_chan = readKeys(reader, posSize);  // `alt_pos_chan` isn't used then
+    pos_chan = readKeys(reader, pos_size);  // `alt_pos_chan` isn't used then
   } else {
     pos_chan = {};
-    alt_pos_chan = readPos(ByteReader(reader.take(posSize)));
+    alt_pos_chan = readPos(ByteReader(reader.take(pos_size)));
   }
 }
 
 void AnimTrack::readRotations(ByteReader& reader, bool has_keys) {
   if (has_keys) {
-    rot_chan = readKeys(reader, rotSize);
+    rot_chan = readKeys(reader, rot_size);
   } else {
     rot_chan = {};  // without keys, `alt_rot_chan` is used all the time
-    alt_rot_chan = readRot(ByteReader(reader.take(rotSize)));
+    alt_rot_chan = readRot(ByteReader(reader.take(rot_size)));
   }
 }
 
 void AnimTrack::readScales(ByteReader& reader, bool has_keys) {
   if (has_keys) {
-    scale_chan = readKeys(reader, scaleSize);
+    scale_chan = readKeys(reader, scale_size);
   } else {
     scale_chan = {};  // without keys, this value is used all the time
-    const ScaleValue scale = readScale(ByteReader(reader.take(scaleSize)));
+    const ScaleValue scale = readScale(ByteReader(reader.take(scale_size)));
     alt_scale_chan_mat = scale.matrix;
-    alt_scale_chan_dsign = scale.determinantSign;
+    alt_scale_chan_dsign = scale.determinant_sign;
   }
 }
 
 // Notes where a channel's keys are in the file, checks them, and lets the reader continue after them.
 AnimTrack::Channel AnimTrack::readKeys(ByteReader& reader, std::size_t value_size) const {
   Channel channel;
-  channel.indicesOffset = data->size() - reader.left();  // the reader's place in the file
+  channel.indices_offset = data->size() - reader.left();  // the reader's place in the file
   ByteReader indices(reader.take(sizeof(std::uint16_t) * num_keys));
-  const std::size_t bytesOfValues = reader.read<std::uint32_t>();
-  channel.valuesOffset = data->size() - reader.left();
-  reader.take(bytesOfValues);  // skips the values, which are read when they are needed
+  const std::size_t bytes_of_values = reader.read<std::uint32_t>();
+  channel.values_offset = data->size() - reader.left();
+  reader.take(bytes_of_values);  // skips the values, which are read when they are needed
 
-  const std::size_t numValues = bytesOfValues / value_size;
+  const std::size_t num_values = bytes_of_values / value_size;
   while (indices.left() > 0) {
     const auto index = indices.read<std::uint16_t>();
-    ASSERT(index < numValues, "a key lies beyond its track's values");
+    ASSERT(index < num_values, "a key lies beyond its track's values");
   }
   return channel;
 }
@@ -196,10 +196,10 @@ AnimTrack::Channel AnimTrack::readKeys(ByteReader& reader, std::size_t value_siz
 // Returns a reader for a key's value. The file contains an index for each key, since keys may share a value.
 ByteReader AnimTrack::valueOf(int key, const Channel& channel, std::size_t value_size) const {
   const std::string_view file = *data;
-  const std::size_t indexOffset = channel.indicesOffset + sizeof(std::uint16_t) * key;
-  const auto index = ByteReader(file.substr(indexOffset)).read<std::uint16_t>();
-  const std::size_t valueOffset = channel.valuesOffset + index * value_size;
-  return ByteReader(file.substr(valueOffset, value_size));
+  const std::size_t index_offset = channel.indices_offset + sizeof(std::uint16_t) * key;
+  const auto index = ByteReader(file.substr(index_offset)).read<std::uint16_t>();
+  const std::size_t value_offset = channel.values_offset + index * value_size;
+  return ByteReader(file.substr(value_offset, value_size));
 }
 
 void AnimTrack::getKey(int key, EvaluatedControllerData& output) const {
@@ -208,19 +208,19 @@ void AnimTrack::getKey(int key, EvaluatedControllerData& output) const {
   Vector3* const position = output.in_pos;
   Quaternion3D* const rotation = output.in_rot;
   Matrix4* const scale = output.in_scale;
-  double* const scaleSign = output.in_scale_dsign;  // never requested without the scale
+  double* const scale_sign = output.in_scale_dsign;  // never requested without the scale
 
   // A channel without keys has a constant value, such as `alt_pos_chan`.
-  if (position) *position = pos_chan.hasKeys() ? readPos(valueOf(key, pos_chan, posSize)) : alt_pos_chan;
-  if (rotation) *rotation = rot_chan.hasKeys() ? readRot(valueOf(key, rot_chan, rotSize)) : alt_rot_chan;
+  if (position) *position = pos_chan.hasKeys() ? readPos(valueOf(key, pos_chan, pos_size)) : alt_pos_chan;
+  if (rotation) *rotation = rot_chan.hasKeys() ? readRot(valueOf(key, rot_chan, rot_size)) : alt_rot_chan;
   if (!scale) return;
   if (scale_chan.hasKeys()) {
-    const ScaleValue value = readScale(valueOf(key, scale_chan, scaleSize));
+    const ScaleValue value = readScale(valueOf(key, scale_chan, scale_size));
     *scale = value.matrix;
-    if (scaleSign) *scaleSign = value.determinantSign;
+    if (scale_sign) *scale_sign = value.determinant_sign;
   } else {
     *scale = alt_scale_chan_mat;
-    if (scaleSign) *scaleSign = alt_scale_chan_dsign;
+    if (scale_sign) *scale_sign = alt_scale_chan_dsign;
   }
 }
 
@@ -229,27 +229,27 @@ void AnimTrack::getKey(int key, EvaluatedControllerData& output) const {
 void AnimTrack::blend(int start_key, int end_key, double factor, EvaluatedControllerData& output) const {
   getKey(start_key, output);
 
-  EvaluatedControllerData blendedParts = output;  // points to the same variables
-  const bool isScaleConstant = !scale_chan.hasKeys();
-  if (isScaleConstant) {  // as in most tracks; not blending it saves time
-    blendedParts.in_scale = nullptr;
-    blendedParts.in_scale_dsign = nullptr;
+  EvaluatedControllerData blended_parts = output;  // points to the same variables
+  const bool is_scale_constant = !scale_chan.hasKeys();
+  if (is_scale_constant) {  // as in most tracks; not blending it saves time
+    blended_parts.in_scale = nullptr;
+    blended_parts.in_scale_dsign = nullptr;
   }
-  XForm3D endPose;
-  EvaluatedControllerData endRequest = blendedParts.requestSameParts(endPose);
-  getKey(end_key, endRequest);  // writes to `endPose`
-  blendedParts.blendWith(endPose, /*weightOfPose=*/factor);
+  XForm3D end_pose;
+  EvaluatedControllerData end_request = blended_parts.requestSameParts(end_pose);
+  getKey(end_key, end_request);  // writes to `end_pose`
+  blended_parts.blendWith(end_pose, /*weightOfPose=*/factor);
 }
 
 // Sets the requested parts to the pose after `t` seconds.
 void AnimTrack::eval(double t, EvaluatedControllerData& output) const {
   if (num_keys == 1) return getKey(0, output);
-  constexpr double almostAtEnd = 0.999999;  // so that there is always a next key to blend with
-  const double progress = std::clamp(t / duration, 0., almostAtEnd);
+  constexpr double almost_at_end = 0.999999;  // so that there is always a next key to blend with
+  const double progress = std::clamp(t / duration, 0., almost_at_end);
   // Such as 2.25: a quarter of the way from key 2 to key 3
-  const double exactKey = (num_keys - 1) * progress;
-  const int key = static_cast<int>(exactKey);
-  blend(key, key + 1, /*factor=*/exactKey - key, output);
+  const double exact_key = (num_keys - 1) * progress;
+  const int key = static_cast<int>(exact_key);
+  blend(key, key + 1, /*factor=*/exact_key - key, output);
 }
 
 // A file
@@ -260,8 +260,8 @@ static std::shared_ptr<AnimTrack> readTrackHeader(ByteReader& reader) {
   track->node_name = readName(reader);
   reader.read<std::uint32_t>();  // reserved
   track->flags = reader.read<std::uint32_t>();
-  const bool hasSplineKnots = track->flags & animation_format::splineKnots;
-  ASSERT(!hasSplineKnots, "spline knot animation loading not implemented");
+  const bool has_spline_knots = track->flags & animation_format::spline_knots;
+  ASSERT(!has_spline_knots, "spline knot animation loading not implemented");
   return track;
 }
 
@@ -269,10 +269,10 @@ static std::shared_ptr<AnimTrack> readTrackHeader(ByteReader& reader) {
 static void readVertexAnimations(ByteReader& reader, const std::vector<std::shared_ptr<AnimTrack>>& tracks,
                                  gpu::ManagedContext3D& context, gpu::HardwareBufferBlockManager& blocks) {
   const auto mark = reader.read<std::uint32_t>();
-  ASSERT(mark == animation_format::verticesMark);
-  const auto numAnimations = reader.read<std::uint32_t>();
+  ASSERT(mark == animation_format::vertices_mark);
+  const auto num_animations = reader.read<std::uint32_t>();
   reader.read<std::uint32_t>();  // reserved
-  for (std::uint32_t i = 0; i < numAnimations; ++i) {
+  for (std::uint32_t i = 0; i < num_animations; ++i) {
     const auto vanim = std::make_shared<const VertexAnimation3D>(reader, context, blocks);
     const auto track = std::ranges::find(tracks, vanim->node_name_hash, &AnimTrack::name_hash);
     ASSERT(track != tracks.end(), ("cannot find node " + vanim->node_name).c_str());
@@ -286,23 +286,23 @@ AnimationSetPtr AnimationSet::loadFromMemory(std::shared_ptr<const std::string> 
                                              gpu::HardwareBufferBlockManager& blocks) {
   ByteReader reader(*file);
   const auto mark = reader.read<std::uint32_t>();
-  const bool hasVertexAnimations = mark == animation_format::markWithVertices;
-  ASSERT(mark == animation_format::mark || hasVertexAnimations);
+  const bool has_vertex_animations = mark == animation_format::mark_with_vertices;
+  ASSERT(mark == animation_format::mark || has_vertex_animations);
   reader.read<std::uint32_t>();  // reserved
-  const std::size_t numTracks = reader.read<std::uint32_t>();
-  const auto numKeys = reader.read<std::uint32_t>();
-  ASSERT(numKeys > 0 && numKeys <= std::numeric_limits<std::int32_t>::max(), "an animation has no keys");
-  const double interval = readInterval(reader, numKeys);
+  const std::size_t num_tracks = reader.read<std::uint32_t>();
+  const auto num_keys = reader.read<std::uint32_t>();
+  ASSERT(num_keys > 0 && num_keys <= std::numeric_limits<std::int32_t>::max(), "an animation has no keys");
+  const double interval = readInterval(reader, num_keys);
   reader.read<float>();  // skips the duration, which follows from the other values
-  ByteReader hashes(reader.take(sizeof(std::uint32_t) * numTracks));
+  ByteReader hashes(reader.take(sizeof(std::uint32_t) * num_tracks));
   reader.read<std::uint32_t>();  // reserved
 
   const auto set = std::make_shared<AnimationSet>();
-  set->num_keys = static_cast<int>(numKeys);
-  if (numKeys > 1) set->duration = (numKeys - 1) * interval;
+  set->num_keys = static_cast<int>(num_keys);
+  if (num_keys > 1) set->duration = (num_keys - 1) * interval;
   // The file first contains the headers of all tracks, and then their channels.
   std::vector<std::shared_ptr<AnimTrack>> tracks;
-  for (std::size_t i = 0; i < numTracks; ++i) {
+  for (std::size_t i = 0; i < num_tracks; ++i) {
     const std::shared_ptr<AnimTrack> track = readTrackHeader(reader);
     track->data = file;  // keys are read from it when they are needed
     track->name_hash = hashes.read<std::uint32_t>();
@@ -310,12 +310,12 @@ AnimationSetPtr AnimationSet::loadFromMemory(std::shared_ptr<const std::string> 
     track->sample_interval = interval;
     track->duration = set->duration;
     // `getTrack` finds the track by the hash of its node's name.
-    const bool isHashNew = set->track_by_namehash.emplace(track->name_hash, i).second;
-    ASSERT(isHashNew);
+    const bool is_hash_new = set->track_by_namehash.emplace(track->name_hash, i).second;
+    ASSERT(is_hash_new);
     tracks.push_back(track);
   }
   for (const auto& track : tracks) track->readChannels(reader);
-  if (hasVertexAnimations) readVertexAnimations(reader, tracks, context, blocks);
+  if (has_vertex_animations) readVertexAnimations(reader, tracks, context, blocks);
   set->tracks.assign(tracks.begin(), tracks.end());
   return set;
 }

@@ -20,8 +20,8 @@ namespace models {
 
 // Marks and codes in the file
 namespace animation_format {
-constexpr std::uint32_t mark = 0x38AC5AA6, markWithVertices = 0x38AC5AA7, verticesMark = 0x487AAC94,
-                        recordMark = 0xB3975AC3, splineKnots = 2;
+constexpr std::uint32_t mark = 0x38AC5AA6, mark_with_vertices = 0x38AC5AA7, vertices_mark = 0x487AAC94,
+                        record_mark = 0xB3975AC3, spline_knots = 2;
 enum Channel : std::uint8_t {
   POS_CHANNEL_TAG = 1,
   ROT_CHANNEL_TAG = 2,
@@ -71,8 +71,8 @@ class AnimTrack {
   friend class AnimationSet;
   // Where the file contains the index of each key's value, and the values
   struct Channel {
-    std::size_t indicesOffset = 0, valuesOffset = 0;  // 0 if the channel's value never changes
-    bool hasKeys() const { return valuesOffset != 0; }
+    std::size_t indices_offset = 0, values_offset = 0;  // 0 if the channel's value never changes
+    bool hasKeys() const { return values_offset != 0; }
   };
   void readChannels(runtime::ByteReader& reader);
   void readPositions(runtime::ByteReader& reader, bool has_keys);

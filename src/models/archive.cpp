@@ -37,8 +37,8 @@ ArchivePtr openArchive(std::string_view bytes) {
   return {archive, zip_discard};  // closes it without writing anything
 }
 
-// Throws if the file has more than `maxBytes`, even if the archive claims another size.
-std::string unpackFile(zip_t* archive, zip_uint64_t index, std::size_t maxBytes) {
+// Throws if the file has more than `max_bytes`, even if the archive claims another size.
+std::string unpackFile(zip_t* archive, zip_uint64_t index, std::size_t max_bytes) {
   zip_file_t* opened = zip_fopen_index(archive, index, /*flags=*/0);
   if (!opened) throwBroken(zip_strerror(archive));
   const std::unique_ptr<zip_file_t, int (*)(zip_file_t*)> file(opened, zip_fclose);
@@ -50,7 +50,7 @@ std::string unpackFile(zip_t* archive, zip_uint64_t index, std::size_t maxBytes)
     if (size < 0) throwBroken(zip_file_strerror(file.get()));
     if (size == 0) return bytes;  // the file's end
     bytes.append(part.data(), static_cast<std::size_t>(size));
-    if (bytes.size() > maxBytes) throw std::runtime_error("an archive is too long");
+    if (bytes.size() > max_bytes) throw std::runtime_error("an archive is too long");
   }
 }
 
@@ -58,19 +58,19 @@ std::string unpackFile(zip_t* archive, zip_uint64_t index, std::size_t maxBytes)
 
 Files unpackArchive(std::string_view archive, std::size_t limit) {
   const ArchivePtr opened = openArchive(archive);
-  const zip_int64_t numEntries = zip_get_num_entries(opened.get(), /*flags=*/0);
-  std::size_t bytesLeft = limit;
+  const zip_int64_t num_entries = zip_get_num_entries(opened.get(), /*flags=*/0);
+  std::size_t bytes_left = limit;
   Files files;
-  for (zip_int64_t i = 0; i < numEntries; ++i) {
+  for (zip_int64_t i = 0; i < num_entries; ++i) {
     const auto index = static_cast<zip_uint64_t>(i);
-    const char* nameOrNull = zip_get_name(opened.get(), index, /*flags=*/0);
-    if (!nameOrNull) continue;
-    const std::string name = nameOrNull;
-    const bool isFolder = name.ends_with('/');
-    if (name.empty() || isFolder) continue;
+    const char* name_or_null = zip_get_name(opened.get(), index, /*flags=*/0);
+    if (!name_or_null) continue;
+    const std::string name = name_or_null;
+    const bool is_folder = name.ends_with('/');
+    if (name.empty() || is_folder) continue;
 
-    std::string bytes = unpackFile(opened.get(), index, bytesLeft);
-    bytesLeft -= bytes.size();
+    std::string bytes = unpackFile(opened.get(), index, bytes_left);
+    bytes_left -= bytes.size();
     files[name] = std::make_shared<const std::string>(std::move(bytes));
   }
   return files;

@@ -43,44 +43,44 @@ Vector3 BezierFunction3D::getDerivative(double t) const {
 
 Vector3 BezierFunction3D::get2ndDerivative(double t) const {
   // It changes linearly from the start to the end.
-  const Vector3 sixthAtStart = B2 - B1 * 2 + B0;
-  const Vector3 sixthAtEnd = B3 - B2 * 2 + B1;
-  return (sixthAtStart * (1 - t) + sixthAtEnd * t) * 6;
+  const Vector3 sixth_at_start = B2 - B1 * 2 + B0;
+  const Vector3 sixth_at_end = B3 - B2 * 2 + B1;
+  return (sixth_at_start * (1 - t) + sixth_at_end * t) * 6;
 }
 
 double BezierFunction3D::computePartialLength(double start, double end, double dt) const {
   double length = 0;
-  double measuredUpTo = start;
-  Vector3 lastPoint = getValue(start);
+  double measured_up_to = start;
+  Vector3 last_point = getValue(start);
   for (double t = start + dt; t <= end; t += dt) {
     const Vector3 point = getValue(t);
-    length += Distance(lastPoint, point);
-    lastPoint = point;
-    measuredUpTo = t;
+    length += Distance(last_point, point);
+    last_point = point;
+    measured_up_to = t;
   }
-  const bool hasRest = measuredUpTo < end;  // shorter than a step
-  if (hasRest) length += Distance(lastPoint, getValue(end));
+  const bool has_rest = measured_up_to < end;  // shorter than a step
+  if (has_rest) length += Distance(last_point, getValue(end));
   return length;
 }
 
-void BezierSpline3D::setWithKnots(std::span<const Vector3> pKnots) {
-  ASSERT(pKnots.size() > 1);
-  const std::size_t lastKnot = pKnots.size() - 1;
-  const std::size_t numCurves = lastKnot;  // one from each knot to the next one
-  segments.assign(numCurves, {});
+void BezierSpline3D::setWithKnots(std::span<const Vector3> p_knots) {
+  ASSERT(p_knots.size() > 1);
+  const std::size_t last_knot = p_knots.size() - 1;
+  const std::size_t num_curves = last_knot;  // one from each knot to the next one
+  segments.assign(num_curves, {});
   double length = 0;
-  for (std::size_t i = 0; i < numCurves; ++i) {
-    const Vector3 start = pKnots[i];
-    const Vector3 end = pKnots[i + 1];
+  for (std::size_t i = 0; i < num_curves; ++i) {
+    const Vector3 start = p_knots[i];
+    const Vector3 end = p_knots[i + 1];
     // The first knot and the last one have no neighbour on one side, and count as this neighbour themselves.
-    const Vector3 beforeStart = pKnots[i > 0 ? i - 1 : 0];
-    const Vector3 afterEnd = pKnots[std::min(i + 2, lastKnot)];
+    const Vector3 before_start = p_knots[i > 0 ? i - 1 : 0];
+    const Vector3 after_end = p_knots[std::min(i + 2, last_knot)];
     // At each knot, the spline runs parallel to the line between the knots before and after it.
-    const Vector3 startTangent = (end - beforeStart) * 0.5;
-    const Vector3 endTangent = (afterEnd - start) * 0.5;
+    const Vector3 start_tangent = (end - before_start) * 0.5;
+    const Vector3 end_tangent = (after_end - start) * 0.5;
 
     CurveSegment& curve = segments[i];
-    curve.setFromEnds(start, startTangent, end, endTangent);
+    curve.setFromEnds(start, start_tangent, end, end_tangent);
     length += curve.computePartialLength(/*start=*/0, /*end=*/1, /*dt=*/0.01);
     curve.accumLength = length;
   }
@@ -90,9 +90,9 @@ void BezierSpline3D::setWithKnots(std::span<const Vector3> pKnots) {
 // Gives each curve a part of the time from 0 to 1, according to its length.
 void BezierSpline3D::distributeTime() {
   const double length = segments.back().accumLength;
-  const bool areAllKnotsEqual = length == 0;
+  const bool are_all_knots_equal = length == 0;
   for (CurveSegment& segment : segments) {
-    if (areAllKnotsEqual) {
+    if (are_all_knots_equal) {
       segment.accumTime = 1;  // so the first curve takes up the whole time
     } else {
       segment.accumTime = segment.accumLength / length;
@@ -106,28 +106,28 @@ BezierSpline3D::Place BezierSpline3D::find(double t) const {
   // The first curve that doesn't end before `t`. Each curve begins when the one before it ends.
   const auto segment = std::ranges::lower_bound(segments, t, {}, &CurveSegment::accumTime);
   ASSERT(segment != segments.end());
-  const bool isFirst = segment == segments.begin();
-  const double begin = isFirst ? 0 : std::prev(segment)->accumTime;
+  const bool is_first = segment == segments.begin();
+  const double begin = is_first ? 0 : std::prev(segment)->accumTime;
   const double duration = segment->accumTime - begin;
 
-  double timeInSegment = 0;
-  if (duration > 0) timeInSegment = std::clamp((t - begin) / duration, 0., 1.);
-  return {*segment, timeInSegment};
+  double time_in_segment = 0;
+  if (duration > 0) time_in_segment = std::clamp((t - begin) / duration, 0., 1.);
+  return {*segment, time_in_segment};
 }
 
 Vector3 BezierSpline3D::evalPosition(double t) const {
-  const auto [segment, localTime] = find(t);
-  return segment.getValue(localTime);
+  const auto [segment, local_time] = find(t);
+  return segment.getValue(local_time);
 }
 
 Vector3 BezierSpline3D::evalTangent(double t) const {
-  const auto [segment, localTime] = find(t);
-  return segment.getDerivative(localTime).normalized();
+  const auto [segment, local_time] = find(t);
+  return segment.getDerivative(local_time).normalized();
 }
 
 Vector3 BezierSpline3D::evalNormal(double t) const {
-  const auto [segment, localTime] = find(t);
-  return segment.get2ndDerivative(localTime).normalized();
+  const auto [segment, local_time] = find(t);
+  return segment.get2ndDerivative(local_time).normalized();
 }
 
 double BezierSpline3D::length() const {

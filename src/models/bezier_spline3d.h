@@ -30,7 +30,7 @@ class BezierFunction3D {
 // a larger part of this range.
 class BezierSpline3D {
  public:
-  void setWithKnots(std::span<const Vector3> pKnots);  // needs at least two knots
+  void setWithKnots(std::span<const Vector3> p_knots);  // needs at least two knots
   void reset() { segments.clear(); }
 
   Vector3 evalPosition(double t) const;

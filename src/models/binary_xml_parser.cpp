@@ -33,8 +33,8 @@ void BinaryXMLParser::parse(std::string_view file) {
   do {
     const Tag tag{read<std::uint8_t>()};
     const Tag innermost = open_elements.empty() ? TAG_INVALID : open_elements.back();
-    const bool isEndOfElement = tag == TAG_TERMINAL;
-    if (isEndOfElement) {
+    const bool is_end_of_element = tag == TAG_TERMINAL;
+    if (is_end_of_element) {
       if (!open_elements.empty()) open_elements.pop_back();  // empty if a broken file begins with an end
       onScopeClosed(innermost);
     } else {

@@ -21,17 +21,17 @@ std::array<Vector3, 8> OBB3D::extractCorners() const {
 // `axis` has the length 1, and `extent` is half the box's size in its direction. If the matrix scales the
 // box, only the extent changes.
 static void transformAxis(const Matrix4& tm, Vector3& axis, double& extent) {
-  const bool isFlat = extent <= 0;
-  if (isFlat) {
+  const bool is_flat = extent <= 0;
+  if (is_flat) {
     extent = 0;
     axis = Matrix4::TransformVector(tm, axis);  // its length doesn't matter then
     return;
   }
 
   if (std::isnan(extent)) extent = 1;  // keeps a damaged box finite
-  const Vector3 centerToSide = Matrix4::TransformVector(tm, axis * extent);
-  extent = centerToSide.length();
-  axis = centerToSide;
+  const Vector3 center_to_side = Matrix4::TransformVector(tm, axis * extent);
+  extent = center_to_side.length();
+  axis = center_to_side;
   if (extent != 0) axis = axis * (1 / extent);  // gives it the length 1 again
 }
 
@@ -57,13 +57,13 @@ void AABB3D::setFromOBB(const OBB3D& obb) {
 
 BoundingSphere3D BoundingSphere3D::Transform(const Matrix4& tm, const BoundingSphere3D& source) {
   // The first three rows are the transformed axes. Their lengths are the scales in these directions.
-  const double xScaleSquared = Matrix4::ExtractRow3(tm, 0).lengthSquared();
-  const double yScaleSquared = Matrix4::ExtractRow3(tm, 1).lengthSquared();
-  const double zScaleSquared = Matrix4::ExtractRow3(tm, 2).lengthSquared();
-  const double largestScale = std::sqrt(std::max({xScaleSquared, yScaleSquared, zScaleSquared}));
+  const double x_scale_squared = Matrix4::ExtractRow3(tm, 0).lengthSquared();
+  const double y_scale_squared = Matrix4::ExtractRow3(tm, 1).lengthSquared();
+  const double z_scale_squared = Matrix4::ExtractRow3(tm, 2).lengthSquared();
+  const double largest_scale = std::sqrt(std::max({x_scale_squared, y_scale_squared, z_scale_squared}));
 
   const Vector3 center = Matrix4::TransformPoint(tm, source.center);
-  return {.radius = source.radius * largestScale, .center = center};
+  return {.radius = source.radius * largest_scale, .center = center};
 }
 
 }  // namespace models

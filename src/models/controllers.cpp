@@ -29,12 +29,12 @@ void EvaluatedControllerData::set(const XForm3D& pose) const {
   if (in_scale_dsign) *in_scale_dsign = pose.dsign;  // -1 if the scale contains a reflection, otherwise 1
 }
 
-void EvaluatedControllerData::blendWith(const XForm3D& pose, double weightOfPose) const {
-  if (in_pos) *in_pos = core::Lerp(*in_pos, pose.pos, weightOfPose);
-  if (in_rot) *in_rot = Quaternion3D::Slerp(*in_rot, pose.rot, weightOfPose);
-  if (in_scale) *in_scale = Matrix4::Lerp3x3(*in_scale, pose.scale, weightOfPose);
+void EvaluatedControllerData::blendWith(const XForm3D& pose, double weight_of_pose) const {
+  if (in_pos) *in_pos = core::Lerp(*in_pos, pose.pos, weight_of_pose);
+  if (in_rot) *in_rot = Quaternion3D::Slerp(*in_rot, pose.rot, weight_of_pose);
+  if (in_scale) *in_scale = Matrix4::Lerp3x3(*in_scale, pose.scale, weight_of_pose);
   double* sign = in_scale_dsign;
-  if (sign) *sign = Matrix4::LerpScalingMatrixDeterminantSign(*sign, pose.dsign, weightOfPose);
+  if (sign) *sign = Matrix4::LerpScalingMatrixDeterminantSign(*sign, pose.dsign, weight_of_pose);
 }
 
 void EvaluatedControllerData::add(const XForm3D& offsets) const {
@@ -93,7 +93,7 @@ bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_posit
   Vector3* const position = data.in_pos;
   Quaternion3D* const rotation = data.in_rot;
   Matrix4* const scale = data.in_scale;
-  double* const scaleSign = data.in_scale_dsign;  // -1 if the node is mirrored, otherwise 1
+  double* const scale_sign = data.in_scale_dsign;  // -1 if the node is mirrored, otherwise 1
 
   if (position && pos_override) *position = *pos_override;
   if (position && pos_offset) {
@@ -106,12 +106,12 @@ bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_posit
 
   if (scale && scale_override) *scale = *scale_override;
   if (scale && scale_offset) scale->multiply(*scale_offset);
-  if (scaleSign && dsign_override) *scaleSign = *dsign_override;
+  if (scale_sign && dsign_override) *scale_sign = *dsign_override;
 
-  const bool changesPosition = position && (pos_override || pos_offset);
-  const bool changesRotation = rotation && (rot_override || rot_offset);
-  const bool changesScale = scale && (scale_override || scale_offset || dsign_override);
-  return changesPosition || changesRotation || changesScale;
+  const bool changes_position = position && (pos_override || pos_offset);
+  const bool changes_rotation = rotation && (rot_override || rot_offset);
+  const bool changes_scale = scale && (scale_override || scale_offset || dsign_override);
+  return changes_position || changes_rotation || changes_scale;
 }
 
 // The controller that blends two channels and adds a third one
@@ -121,8 +121,8 @@ double BiChannelPRSController::Channel::played(double t) const {
   // Unlike below, the speed isn't applied. So an animation jumps when it is paused, unless its speed is 1.
   if (pause) return std::max(0., own_time_at_pause - start);
 
-  const double lengthOfPauses = pause_time;
-  const double elapsed = t - start - lengthOfPauses;
+  const double length_of_pauses = pause_time;
+  const double elapsed = t - start - length_of_pauses;
   return std::max(0., elapsed * play_speed);  // not below 0 if `t` is before the start
 }
 
@@ -133,10 +133,10 @@ void BiChannelPRSController::bindExternalTransform(ExternalTransform type, Exter
 // Whether the channel's animation is crossfaded with the next one, instead of being removed at once.
 bool BiChannelPRSController::fadesOutWhenReplaced(int channel) const {
   const Channel& playing = channels.at(channel);
-  const bool canFade = auto_crossfade && isBlended(channel);
-  const bool hasAnimation = playing.evaluator != nullptr;
-  const bool fadesOutAlready = playing.isReplaced();
-  return canFade && hasAnimation && !fadesOutAlready;
+  const bool can_fade = auto_crossfade && isBlended(channel);
+  const bool has_animation = playing.evaluator != nullptr;
+  const bool fades_out_already = playing.isReplaced();
+  return can_fade && has_animation && !fades_out_already;
 }
 
 // Sets the animation of a channel. It isn't played before `startChannelPlayback`.
@@ -150,9 +150,9 @@ void BiChannelPRSController::setEvaluator(int channel, EvaluatorPtr evaluator) {
 void BiChannelPRSController::moveToOtherChannel(int channel) {
   Channel& current = channels[channel];
   Channel& other = otherBlendedChannel(channel);
-  other = {};                        // removes an older animation, even if it hasn't faded out yet
-  const bool isPlayed = current.on;  // false for an animation that was never started, or was stopped
-  if (!isPlayed) return;
+  other = {};                         // removes an older animation, even if it hasn't faded out yet
+  const bool is_played = current.on;  // false for an animation that was never started, or was stopped
+  if (!is_played) return;
   other = std::move(current);
   other.crossfade_channel = true;
 }
@@ -173,9 +173,9 @@ void BiChannelPRSController::startChannelPlayback(int channel, double start_time
   started = {.evaluator = std::move(animation), .on = true, .start = start_time, .play_type = playback_type};
 
   // Fades out the previous animation, if any, which `setEvaluator` has moved to the other channel.
-  const bool isCrossfaded = auto_crossfade && isBlended(channel);
+  const bool is_crossfaded = auto_crossfade && isBlended(channel);
   Channel& previous = otherBlendedChannel(channel);
-  if (isCrossfaded && previous.waitsToFadeOut()) previous.crossfade_start = start_time;
+  if (is_crossfaded && previous.waitsToFadeOut()) previous.crossfade_start = start_time;
 }
 
 void BiChannelPRSController::stopChannelPlayback(int channel) {
@@ -198,8 +198,8 @@ void BiChannelPRSController::adjustChannelPlaybackSpeed(int channel, double spee
 // the game clock.
 void BiChannelPRSController::pauseChannelPlayback(int channel, bool paused) {
   Channel& playing = channels.at(channel);
-  const bool isPlayed = playing.evaluator && playing.on;
-  if (!isPlayed || playing.isReplaced()) return;
+  const bool is_played = playing.evaluator && playing.on;
+  if (!is_played || playing.isReplaced()) return;
   if (playing.pause == paused) return;
 
   playing.pause = paused;
@@ -212,8 +212,8 @@ void BiChannelPRSController::pauseChannelPlayback(int channel, bool paused) {
 
 // Returns how far a blend has come at the time `t`, from 0 to 1. It begins and ends slowly.
 static double blendProgress(double t, double start, double duration) {
-  const bool takesTime = duration > 0;
-  if (!takesTime) return 1;
+  const bool takes_time = duration > 0;
+  if (!takes_time) return 1;
   const double passed = std::clamp((t - start) / duration, 0., 1.);
   return core::scurve(passed);
 }
@@ -236,14 +236,14 @@ double BiChannelPRSController::weightOfSecondChannel(double t) const {
 std::optional<XForm3D> BiChannelPRSController::sampleChannel(int channel, double t,
                                                              const EvaluatedControllerData& requested) const {
   const Channel& playing = channels[channel];
-  const double fadeOutEnd = playing.crossfade_start + crossfade_period;  // infinite if it doesn't fade out
-  const bool isPlayed = playing.evaluator && playing.on && t <= fadeOutEnd;
-  if (!isPlayed) return {};
+  const double fade_out_end = playing.crossfade_start + crossfade_period;  // infinite if it doesn't fade out
+  const bool is_played = playing.evaluator && playing.on && t <= fade_out_end;
+  if (!is_played) return {};
 
   std::optional<XForm3D> pose(std::in_place);
   EvaluatedControllerData request = requested.requestSameParts(*pose);  // `getValue` writes to `pose`
-  const bool hasPose = playing.evaluator->getValue(playing.played(t), playing.play_type, request);
-  if (!hasPose) pose.reset();
+  const bool has_pose = playing.evaluator->getValue(playing.played(t), playing.play_type, request);
+  if (!has_pose) pose.reset();
   return pose;
 }
 
@@ -265,26 +265,26 @@ bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
   } else if (second) {
     data.set(*second);
   }
-  const bool isAnimated = first || second;
-  if (isAnimated && offsets) data.add(*offsets);  // without an animation, there is nothing to add them to
+  const bool is_animated = first || second;
+  if (is_animated && offsets) data.add(*offsets);  // without an animation, there is nothing to add them to
 
   // Applies the positions, rotations and scales that the program has bound.
-  const bool isTransformed = external_transforms_.apply(data, /*rotates_position=*/allow_COM_rotation);
-  return isAnimated || isTransformed;
+  const bool is_transformed = external_transforms_.apply(data, /*rotates_position=*/allow_COM_rotation);
+  return is_animated || is_transformed;
 }
 
 // The controller with a single channel
 
 // Lets the program replace or change the position or rotation. Throws for scales.
 void SingleChannelPRController::bindExternalTransform(ExternalTransform type, ExternalSource source) {
-  const bool isScale = type == ExternalTransform::SCALE || type == ExternalTransform::SCALE_OFFSET ||
-                       type == ExternalTransform::SCALE_DSIGN;
-  ASSERT(!isScale, ("unsupported transform: " + std::to_string(static_cast<int>(type))).c_str());
+  const bool is_scale = type == ExternalTransform::SCALE || type == ExternalTransform::SCALE_OFFSET ||
+                        type == ExternalTransform::SCALE_DSIGN;
+  ASSERT(!is_scale, ("unsupported transform: " + std::to_string(static_cast<int>(type))).c_str());
   external_transforms_.bind(type, source);
 
-  const bool changesAnimation = evaluator_ && external_transforms_.any();
+  const bool changes_animation = evaluator_ && external_transforms_.any();
   // Bound values may change at any time, so poses between two samples can't be interpolated then.
-  can_be_lerp = !changesAnimation;
+  can_be_lerp = !changes_animation;
 }
 
 // Called by the node to get its pose at the time `t`. `data` requests the parts that the node needs.
@@ -294,10 +294,10 @@ bool SingleChannelPRController::sample(double t, EvaluatedControllerData& data) 
   if (data.out_override_tm) return true;
 
   if (!evaluator_) return false;  // without an animation, other bound transforms have no effect
-  const double playedSeconds = timeBeingPlayed(t);
-  const bool isAnimated = evaluator_->getValue(playedSeconds, play_type_, data);
-  const bool isTransformed = external_transforms_.apply(data);
-  return isAnimated || isTransformed;
+  const double played_seconds = timeBeingPlayed(t);
+  const bool is_animated = evaluator_->getValue(played_seconds, play_type_, data);
+  const bool is_transformed = external_transforms_.apply(data);
+  return is_animated || is_transformed;
 }
 
 void SingleChannelPRController::setEvaluator(int channel, EvaluatorPtr evaluator) {

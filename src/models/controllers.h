@@ -26,7 +26,7 @@ struct EvaluatedControllerData {
   EvaluatedControllerData requestSameParts(XForm3D& output) const;
   // These change the requested parts, to which the pointers lead. The request itself stays the same.
   void set(const XForm3D& pose) const;
-  void blendWith(const XForm3D& pose, double weightOfPose) const;
+  void blendWith(const XForm3D& pose, double weight_of_pose) const;
   void add(const XForm3D& offsets) const;
 };
 
@@ -135,11 +135,11 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
     unsigned play_type = core::Playback::NORMAL;
     // Whether a new animation replaces this one. This one then fades out as soon as the new one starts.
     bool crossfade_channel = false;
-    static constexpr double notYet = std::numeric_limits<double>::infinity();
-    double crossfade_start = notYet;
+    static constexpr double not_yet = std::numeric_limits<double>::infinity();
+    double crossfade_start = not_yet;
 
     bool isReplaced() const { return crossfade_channel; }
-    bool waitsToFadeOut() const { return isReplaced() && crossfade_start == notYet; }
+    bool waitsToFadeOut() const { return isReplaced() && crossfade_start == not_yet; }
     double played(double t) const;
   };
   static bool isBlended(int channel) { return channel < 2; }  // channel 2 is added

@@ -19,7 +19,7 @@ enum Axis { AXIS_X, AXIS_Y, AXIS_Z };
 }  // namespace
 
 Matrix4& Matrix4::setTranslation(double x, double y, double z) {
-  SetRow3(*this, {x, y, z}, translationRow);
+  SetRow3(*this, {x, y, z}, translation_row);
   return *this;
 }
 
@@ -52,7 +52,7 @@ Matrix4& Matrix4::appendScale(double xscale, double yscale, double zscale) {
 
 Matrix4& Matrix4::appendTranslation(double x, double y, double z) {
   const Vector3 sum = extractTranslation() + Vector3{x, y, z};
-  SetRow3(*this, sum, translationRow);
+  SetRow3(*this, sum, translation_row);
   return *this;
 }
 
@@ -133,16 +133,16 @@ Matrix4 Matrix4::MakeLookAtMatrix(Vector3 eye, Vector3 target, Vector3 world_up)
 
 Matrix4 Matrix4::MakePerspectiveProjection(double near_plane, double far_plane, double fov_vert,
                                            double fov_horiz) {
-  const double xScale = 1 / std::tan(fov_horiz / 2);
-  const double yScale = 1 / std::tan(fov_vert / 2);
-  const double depthScale = far_plane / (far_plane - near_plane);
-  const double depthOffset = -depthScale * near_plane;
+  const double x_scale = 1 / std::tan(fov_horiz / 2);
+  const double y_scale = 1 / std::tan(fov_vert / 2);
+  const double depth_scale = far_plane / (far_plane - near_plane);
+  const double depth_offset = -depth_scale * near_plane;
   // Each line is a column of the matrix, and computes one coordinate. The device then divides x', y' and z'
   // by w'. So distant objects are drawn smaller, and depths are 0 at the near plane and 1 at the far one.
-  return {{xScale, 0, 0, 0,                // x' = xScale * x
-           0, yScale, 0, 0,                // y' = yScale * y
-           0, 0, depthScale, depthOffset,  // z' = depthScale * z + depthOffset
-           0, 0, 1, 0}};                   // w' = z
+  return {{x_scale, 0, 0, 0,                 // x' = x_scale * x
+           0, y_scale, 0, 0,                 // y' = y_scale * y
+           0, 0, depth_scale, depth_offset,  // z' = depth_scale * z + depth_offset
+           0, 0, 1, 0}};                     // w' = z
 }
 
 Matrix4 Matrix4::MakeOrthoProjection(double near_plane, double far_plane, double width, double height) {
@@ -167,13 +167,13 @@ Matrix4& Matrix4::OrthogonalizeInplace(Matrix4& mat) {
   const Vector3 first = ExtractColumn3(mat, 0).normalized();
 
   // What remains of the second column after removing its part in the direction of the first one
-  const Vector3 oldSecond = ExtractColumn3(mat, 1);
-  const Vector3 second = core::ProjectToPlane(oldSecond, first).normalized();
+  const Vector3 old_second = ExtractColumn3(mat, 1);
+  const Vector3 second = core::ProjectToPlane(old_second, first).normalized();
 
-  const Vector3 oldThird = ExtractColumn3(mat, 2);
-  const Vector3 alongFirst = core::ProjectToAxis(oldThird, first);
-  const Vector3 alongSecond = core::ProjectToAxis(oldThird, second);
-  const Vector3 third = (oldThird - alongFirst - alongSecond).normalized();
+  const Vector3 old_third = ExtractColumn3(mat, 2);
+  const Vector3 along_first = core::ProjectToAxis(old_third, first);
+  const Vector3 along_second = core::ProjectToAxis(old_third, second);
+  const Vector3 third = (old_third - along_first - along_second).normalized();
 
   SetColumn3(mat, first, 0);
   SetColumn3(mat, second, 1);

@@ -13,13 +13,13 @@ using core::Vector3;
 
 class Matrix4 {
  public:
-  static constexpr int translationRow = 3;
+  static constexpr int translation_row = 3;
   std::array<double, 16> column_major{};  // element (row, column) at 4 * column + row
 
   bool operator==(const Matrix4&) const = default;
   double element(int row, int col) const { return column_major[4 * col + row]; }
   double& element(int row, int col) { return column_major[4 * col + row]; }
-  Vector3 extractTranslation() const { return ExtractRow3(*this, translationRow); }
+  Vector3 extractTranslation() const { return ExtractRow3(*this, translation_row); }
 
   // These change the matrix in place.
   Matrix4& setIdentity() { return *this = {{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}}; }

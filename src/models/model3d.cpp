@@ -12,8 +12,8 @@ namespace {
 // Gives the node a new controller, unless it already has one of this kind.
 template <class Kind>
 void provideController(Node3D& node, const core::GameClock& clock) {
-  const bool hasOne = dynamic_cast<Kind*>(node.ctrl.get()) != nullptr;
-  if (!hasOne) node.ctrl = std::make_unique<Kind>(clock);
+  const bool has_one = dynamic_cast<Kind*>(node.ctrl.get()) != nullptr;
+  if (!has_one) node.ctrl = std::make_unique<Kind>(clock);
 }
 
 // Returns the node's controller, which is created if it has none of this kind.
@@ -59,11 +59,11 @@ void AnimatableNodeSet::pushSkinnedModel(const SkinnedModel3D& model, SkinnedMod
   }
 
   // Adds all bones up to the last one that moves the skin. This includes its parents, since they come first.
-  std::size_t numBones = 0;
+  std::size_t num_bones = 0;
   for (const auto& chunk : *model.mesh->chunks) {
-    for (const std::size_t boneIndex : chunk->bonegroup) numBones = std::max(numBones, boneIndex + 1);
+    for (const std::size_t bone_index : chunk->bonegroup) num_bones = std::max(num_bones, bone_index + 1);
   }
-  for (std::size_t i = 0; i < numBones; ++i) push(model.bones[i]);
+  for (std::size_t i = 0; i < num_bones; ++i) push(model.bones[i]);
 }
 
 // Removes the node's controller, and the vertex animation if the node is a mesh.
@@ -77,11 +77,11 @@ static void removeAnimations(Node3D& node) {
 void AnimatableNodeSet::bindAnimation(const AnimationSet& anim, AnimationQuality quality,
                                       AnimationController controller_class, bool reset_unaffected,
                                       int channel_idx) {
-  constexpr std::array secondsBetweenSamples{0., 1 / 12., 0.125, 0.25};  // by quality
+  constexpr std::array seconds_between_samples{0., 1 / 12., 0.125, 0.25};  // by quality
   for (Node3D* node : nodes) {
     const AnimTrackPtr track = anim.getTrack(node->name_hash);
-    const bool isUnaffected = track == nullptr;
-    if (isUnaffected) {
+    const bool is_unaffected = track == nullptr;
+    if (is_unaffected) {
       if (reset_unaffected) removeAnimations(*node);
       continue;
     }
@@ -90,7 +90,7 @@ void AnimatableNodeSet::bindAnimation(const AnimationSet& anim, AnimationQuality
     // Replaces the channel's animation. If the controller crossfades, the old one isn't reset, but fades out.
     controller.resetEvaluator(channel_idx);
     controller.setEvaluator(channel_idx, std::make_unique<AnimTrackEvaluator>(clock_, track));
-    node->local_tm_interpolator_interval = secondsBetweenSamples.at(static_cast<std::size_t>(quality));
+    node->local_tm_interpolator_interval = seconds_between_samples.at(static_cast<std::size_t>(quality));
     if (track->vanim) {  // otherwise, a mesh keeps its earlier vertex animation
       auto* mesh = dynamic_cast<TriMesh3D*>(node);
       ASSERT(mesh);
@@ -108,8 +108,8 @@ void AnimatableNodeSet::startPlayback(unsigned playback_type, std::optional<doub
     if (controller) controller->startChannelPlayback(channel_idx, start, playback_type);
 
     auto* mesh = dynamic_cast<TriMesh3D*>(node);
-    const bool hasVertexAnimation = mesh && mesh->applied_vanim_ctrl;
-    if (hasVertexAnimation) mesh->applied_vanim_ctrl->start(start, playback_type);
+    const bool has_vertex_animation = mesh && mesh->applied_vanim_ctrl;
+    if (has_vertex_animation) mesh->applied_vanim_ctrl->start(start, playback_type);
   }
 }
 
@@ -133,8 +133,8 @@ void Model3D::initUsing(const Model3D& source, NodeMap& related_nodes) {
 // Creates another instance, which shares the buffers and materials, but not the animation.
 Model3DPtr RigidModel3D::instance() const {
   auto model = std::make_shared<RigidModel3D>(clock_);
-  NodeMap copiesByOriginal;  // filled by the next call, which needs it to find the parents of copies
-  model->initUsing(*this, copiesByOriginal);
+  NodeMap copies_by_original;  // filled by the next call, which needs it to find the parents of copies
+  model->initUsing(*this, copies_by_original);
   model->allNodes.pushRigidModel(*model);
   return model;
 }
@@ -143,9 +143,9 @@ Model3DPtr RigidModel3D::instance() const {
 Model3DPtr SkinnedModel3D::instance() const {
   auto model = std::make_shared<SkinnedModel3D>(clock_);
   model->mesh = std::make_unique<TriMesh3D>(clock_, *mesh);  // the skin
-  NodeMap copiesByOriginal;  // filled by the next calls, which need it to find the parents of copies
-  copyNodes(model->bones, bones, copiesByOriginal);
-  model->initUsing(*this, copiesByOriginal);  // copies all other nodes
+  NodeMap copies_by_original;  // filled by the next calls, which need it to find the parents of copies
+  copyNodes(model->bones, bones, copies_by_original);
+  model->initUsing(*this, copies_by_original);  // copies all other nodes
   model->allNodes.pushSkinnedModel(*model, AnimatableNodeSet::all_nodes);
   model->skinnedBones.pushSkinnedModel(*model, AnimatableNodeSet::only_skin_bones);
   model->skinnedBones.seal();  // takes no more nodes, while the program may add some to `allNodes`
@@ -159,15 +159,15 @@ void SkinnedModel3D::update(double t) {
 }
 
 void SkinnedModel3D::extractBoneTransforms(std::span<float> storage, std::size_t start_offset) const {
-  constexpr std::size_t numbersPerBone = 12;  // the fourth column is always (0, 0, 0, 1)
+  constexpr std::size_t numbers_per_bone = 12;  // the fourth column is always (0, 0, 0, 1)
   ASSERT(start_offset <= storage.size());
-  ASSERT(storage.size() - start_offset >= numbersPerBone * bones.size());
+  ASSERT(storage.size() - start_offset >= numbers_per_bone * bones.size());
   std::size_t offset = start_offset;
   for (const auto& bone : bones) {
-    for (std::size_t i = 0; i < numbersPerBone; ++i) {
+    for (std::size_t i = 0; i < numbers_per_bone; ++i) {
       storage[offset + i] = static_cast<float>(bone->skin_tm.column_major[i]);
     }
-    offset += numbersPerBone;
+    offset += numbers_per_bone;
   }
 }
 

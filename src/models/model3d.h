@@ -55,15 +55,15 @@ class NodeList {
     return entry == index_by_name_->end() ? nullptr : nodes_[entry->second].get();
   }
   bool add(std::unique_ptr<Node> node) {  // returns false if the name is already used
-    const bool isNew = index_by_name_->emplace(node->name, nodes_.size()).second;
-    if (isNew) nodes_.push_back(std::move(node));
-    return isNew;
+    const bool is_new = index_by_name_->emplace(node->name, nodes_.size()).second;
+    if (is_new) nodes_.push_back(std::move(node));
+    return is_new;
   }
   template <class Copy>
-  void initUsing(const NodeList& source, const Copy& copyNode) {
+  void initUsing(const NodeList& source, const Copy& copy_node) {
     index_by_name_ = source.index_by_name_;
     nodes_.reserve(source.size());
-    for (const auto& node : source) nodes_.push_back(copyNode(*node));
+    for (const auto& node : source) nodes_.push_back(copy_node(*node));
   }
 
  private:

@@ -15,7 +15,7 @@ using runtime::ByteReader;
 
 // The value of ATTRIB_CACHE for a mesh or chunk that has its own data, instead of using that of an earlier
 // mesh
-constexpr int noEarlierMesh = -1;
+constexpr int no_earlier_mesh = -1;
 
 // Parses the indices of bones, after their number, such as "3: 0 4 7".
 std::vector<std::uint32_t> parseBoneGroup(const std::string& text) {
@@ -38,19 +38,19 @@ const gpu::VertexDeclaration& findVertexFormat(const std::string& name) {
 }
 
 // Throws if a file's vertices don't have the size of their format.
-void checkVertexSize(const gpu::VertexDeclaration& format, std::int32_t sizeInFile) {
-  const std::size_t expectedSize = format.vertexSizeInBytes();
-  if (static_cast<std::size_t>(sizeInFile) == expectedSize) return;
-  const std::string message =
-      "valid vertex size " + std::to_string(sizeInFile) + " while should be " + std::to_string(expectedSize);
+void checkVertexSize(const gpu::VertexDeclaration& format, std::int32_t size_in_file) {
+  const std::size_t expected_size = format.vertexSizeInBytes();
+  if (static_cast<std::size_t>(size_in_file) == expected_size) return;
+  const std::string message = "valid vertex size " + std::to_string(size_in_file) + " while should be " +
+                              std::to_string(expected_size);
   ASSERT(false, message.c_str());
 }
 
 // `indices` are bytes from the file, two for each index.
-void checkIndices(std::string_view indices, std::uint64_t numVertices) {
+void checkIndices(std::string_view indices, std::uint64_t num_vertices) {
   for (ByteReader reader(indices); reader.left() > 0;) {
     const auto index = reader.read<std::uint16_t>();
-    ASSERT(index < numVertices, "an index has no vertex");
+    ASSERT(index < num_vertices, "an index has no vertex");
   }
 }
 
@@ -62,8 +62,8 @@ Model3DPtr ModelLoader::loadFromMemory(std::string_view file,
                                        const std::vector<std::string>& texture_packages) {
   texture_packages_ = &texture_packages;
   // The file ends with the raw vertices and indices, and then their offset.
-  constexpr std::size_t offsetSize = 4;
-  const std::size_t end = file.size() - std::min(file.size(), offsetSize);  // 0 if the file is too short
+  constexpr std::size_t offset_size = 4;
+  const std::size_t end = file.size() - std::min(file.size(), offset_size);  // 0 if the file is too short
   const std::size_t mesh_data_offset = ByteReader(file.substr(end)).read<std::uint32_t>();
   ASSERT(mesh_data_offset <= end, "a model's vertices lie outside its file");
   mesh_data_ = file.substr(mesh_data_offset, end - mesh_data_offset);
@@ -195,24 +195,25 @@ void ModelLoader::openSkinnedModel() {
   skipString(ATTRIB_FILENAME);
   const std::string parent = readString(ATTRIB_PARENT);
   ASSERT(parent.empty());  // the skin isn't attached to another node
-  const auto numVertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
+  const auto num_vertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
   skipInteger(ATTRIB_VERTEXSIZE);  // follows from the vertex format
   const gpu::VertexDeclaration& declaration = findVertexFormat(readString(ATTRIB_VERTEXFORMAT));
-  const std::int32_t earlierMesh = readInteger(ATTRIB_CACHE);
-  ASSERT(earlierMesh == noEarlierMesh);  // a mesh can share the vertices of an earlier one, but not the skin
+  const std::int32_t earlier_mesh = readInteger(ATTRIB_CACHE);
+  ASSERT(earlier_mesh ==
+         no_earlier_mesh);  // a mesh can share the vertices of an earlier one, but not the skin
 
-  const std::uint64_t vertexSize = declaration.vertexSizeInBytes();
+  const std::uint64_t vertex_size = declaration.vertexSizeInBytes();
   constexpr int offset = 0;  // the skin's vertices come before those of all meshes
-  const std::string_view vertices = takeMeshData(offset, numVertices * vertexSize);
+  const std::string_view vertices = takeMeshData(offset, num_vertices * vertex_size);
   auto skin = std::make_unique<TriMesh3D>(services_.clock);
-  skin->vbuff = std::make_shared<gpu::ManagedVertexBuffer>(services_.context, declaration, numVertices);
+  skin->vbuff = std::make_shared<gpu::ManagedVertexBuffer>(services_.context, declaration, num_vertices);
   skin->vbuff->fillup(/*offset_bytes=*/0, std::as_bytes(std::span(vertices)));
   curr_node = skin.get();  // the next triangles belong to the skin, which the model keeps alive
 
-  const auto skinnedModel = std::make_shared<SkinnedModel3D>(services_.clock);
-  skinnedModel->mesh = std::move(skin);
-  model_ = skinnedModel;
-  curr_model = skinnedModel.get();
+  const auto skinned_model = std::make_shared<SkinnedModel3D>(services_.clock);
+  skinned_model->mesh = std::move(skin);
+  model_ = skinned_model;
+  curr_model = skinned_model.get();
 }
 
 // Throws if the skin follows a bone that the model doesn't have.
@@ -226,8 +227,8 @@ static void checkBoneGroups(const SkinnedModel3D& model) {
 
 // Called after all nodes of the model have been read.
 void ModelLoader::closeModel() {
-  const bool hasRigidMeshes = rigid_vblock_vdecl != nullptr;  // set by `openMesh`, so not for a skin
-  if (hasRigidMeshes) createRigidVertexBuffer();
+  const bool has_rigid_meshes = rigid_vblock_vdecl != nullptr;  // set by `openMesh`, so not for a skin
+  if (has_rigid_meshes) createRigidVertexBuffer();
   finalizeCommonIndexBlock();
 
   // Animations can be bound to `allNodes`, or only to a skin's bones. Sealed lists accept no more nodes.
@@ -248,10 +249,10 @@ void ModelLoader::closeModel() {
 void ModelLoader::createRigidVertexBuffer() {
   const auto vbuff =
       std::make_shared<gpu::ManagedVertexBuffer>(services_.context, *rigid_vblock_vdecl, rigid_vblock_verts);
-  std::size_t offsetInBytes = 0;
-  for (const std::string_view verticesOfMesh : rigid_vblock_ranges) {  // raw bytes from the file
-    vbuff->fillup(offsetInBytes, std::as_bytes(std::span(verticesOfMesh)));
-    offsetInBytes += verticesOfMesh.size();
+  std::size_t offset_in_bytes = 0;
+  for (const std::string_view vertices_of_mesh : rigid_vblock_ranges) {  // raw bytes from the file
+    vbuff->fillup(offset_in_bytes, std::as_bytes(std::span(vertices_of_mesh)));
+    offset_in_bytes += vertices_of_mesh.size();
   }
   for (const auto& mesh : model().meshes) mesh->vbuff = vbuff;
 }
@@ -260,9 +261,9 @@ void ModelLoader::createRigidVertexBuffer() {
 // contains, so that a small file can't produce a huge model. Meshes that share data name the earlier mesh.
 std::string_view ModelLoader::takeMeshData(std::int64_t offset, std::uint64_t size) {
   const auto begin = static_cast<std::uint64_t>(offset);
-  const bool beginsInFile = offset >= 0 && begin <= mesh_data_.size();
-  const bool endsInFile = beginsInFile && size <= mesh_data_.size() - begin;
-  ASSERT(endsInFile && size <= mesh_data_left_, "a model's vertices or indices lie outside its file");
+  const bool begins_in_file = offset >= 0 && begin <= mesh_data_.size();
+  const bool ends_in_file = begins_in_file && size <= mesh_data_.size() - begin;
+  ASSERT(ends_in_file && size <= mesh_data_left_, "a model's vertices or indices lie outside its file");
   mesh_data_left_ -= size;
   return mesh_data_.substr(begin, size);
 }
@@ -270,21 +271,21 @@ std::string_view ModelLoader::takeMeshData(std::int64_t offset, std::uint64_t si
 // Puts the indices of all waiting chunks into one buffer. Called after the skin, if there is one, and again
 // after all meshes.
 void ModelLoader::finalizeCommonIndexBlock() {
-  std::size_t totalIndices = 0;
-  for (const WaitingChunk& waiting : common_iblock_chunks) totalIndices += waiting.chunk->num_indices;
+  std::size_t total_indices = 0;
+  for (const WaitingChunk& waiting : common_iblock_chunks) total_indices += waiting.chunk->num_indices;
 
-  const gpu::BufferBlock* firstBlock = nullptr;
+  const gpu::BufferBlock* first_block = nullptr;
   for (const auto& [chunk, indices, belongs_to_skin] : common_iblock_chunks) {
-    std::uint64_t numVertices = rigid_vblock_verts;  // of all meshes except the skin, which share a buffer
-    if (belongs_to_skin) numVertices = skinnedModel()->mesh->vbuff->elementsNumber();
-    checkIndices(indices, numVertices);
+    std::uint64_t num_vertices = rigid_vblock_verts;  // of all meshes except the skin, which share a buffer
+    if (belongs_to_skin) num_vertices = skinnedModel()->mesh->vbuff->elementsNumber();
+    checkIndices(indices, num_vertices);
     if (indices.empty()) continue;
 
     // The first call passes null, which creates a buffer for all indices. Further blocks join the first one.
     chunk->ibuffer_block =
-        services_.blocks.AllocateStaticIndexBufferBlock(chunk->num_indices, firstBlock, totalIndices);
+        services_.blocks.AllocateStaticIndexBufferBlock(chunk->num_indices, first_block, total_indices);
     std::ranges::copy(std::as_bytes(std::span(indices)), chunk->ibuffer_block->lock().begin());
-    if (!firstBlock) firstBlock = chunk->ibuffer_block.get();
+    if (!first_block) first_block = chunk->ibuffer_block.get();
   }
   common_iblock_chunks.clear();
 }
@@ -315,8 +316,8 @@ void ModelLoader::addOpenedNode(NodeList<Node>& nodes, const char* kind) {
   curr_node = nullptr;                 // triangles and properties that follow don't belong to this node
   node->setDefault(curr_xform);
   const std::string name = node->name;
-  const bool isNameNew = nodes.add(std::move(node));
-  ASSERT(isNameNew, ("two " + std::string(kind) + " with the same name found: " + name).c_str());
+  const bool is_name_new = nodes.add(std::move(node));
+  ASSERT(is_name_new, ("two " + std::string(kind) + " with the same name found: " + name).c_str());
 }
 
 // Returns null for an unknown name.
@@ -343,22 +344,22 @@ void ModelLoader::openMesh() {
   const std::int32_t offset = readInteger(ATTRIB_OFFSET);
   const std::string parent = readString(ATTRIB_PARENT);
   setParent(parent, findBoneOrMesh(parent), /*kind=*/"mesh");
-  const auto numVertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
-  const std::int32_t vertexSize = readInteger(ATTRIB_VERTEXSIZE);
+  const auto num_vertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
+  const std::int32_t vertex_size = readInteger(ATTRIB_VERTEXSIZE);
   const std::string format = readString(ATTRIB_VERTEXFORMAT);
-  const std::int32_t earlierMesh = readInteger(ATTRIB_CACHE);  // index of the mesh whose data it uses
-  if (earlierMesh == noEarlierMesh) {
+  const std::int32_t earlier_mesh = readInteger(ATTRIB_CACHE);  // index of the mesh whose data it uses
+  if (earlier_mesh == no_earlier_mesh) {
     const gpu::VertexDeclaration& declaration = findVertexFormat(format);
     // `closeModel` puts the vertices of all these meshes into one buffer, so they need the same format.
     if (!rigid_vblock_vdecl) rigid_vblock_vdecl = &declaration;
     ASSERT(*rigid_vblock_vdecl == declaration, "two meshes differ in their vertex formats");
-    checkVertexSize(declaration, vertexSize);
-    const std::uint64_t size = numVertices * std::uint64_t{declaration.vertexSizeInBytes()};
+    checkVertexSize(declaration, vertex_size);
+    const std::uint64_t size = num_vertices * std::uint64_t{declaration.vertexSizeInBytes()};
     rigid_vblock_ranges.push_back(takeMeshData(offset, size));
-    rigid_vblock_verts += numVertices;  // their total number
+    rigid_vblock_verts += num_vertices;  // their total number
   } else {
-    const bool isKnown = earlierMesh >= 0 && static_cast<std::size_t>(earlierMesh) < model().meshes.size();
-    ASSERT(isKnown, "a mesh uses one that isn't there");
+    const bool is_known = earlier_mesh >= 0 && static_cast<std::size_t>(earlier_mesh) < model().meshes.size();
+    ASSERT(is_known, "a mesh uses one that isn't there");
     mesh.shares_earlier_mesh = true;  // its face chunks also name the earlier mesh, and use its indices
   }
 }
@@ -388,20 +389,20 @@ void ModelLoader::openFaceChunk() {
   chunk->bonegroup = parseBoneGroup(readString(ATTRIB_BONEGROUP));
   skipInteger(ATTRIB_FIRSTVERTEX);
   skipInteger(ATTRIB_NUMVERTICES);
-  const bool has32BitIndices = readInteger(ATTRIB_IS32BIT) != 0;
-  ASSERT(!has32BitIndices);
-  const std::int32_t earlierMesh = readInteger(ATTRIB_CACHE);
+  const bool has32_bit_indices = readInteger(ATTRIB_IS32BIT) != 0;
+  ASSERT(!has32_bit_indices);
+  const std::int32_t earlier_mesh = readInteger(ATTRIB_CACHE);
 
-  if (earlierMesh == noEarlierMesh) {
+  if (earlier_mesh == no_earlier_mesh) {
     const std::uint64_t size = sizeof(std::uint16_t) * std::uint64_t{chunk->num_indices};
     const std::string_view indices = takeMeshData(offset, size);
-    const bool belongsToSkin = skinnedModel() && mesh == skinnedModel()->mesh.get();
+    const bool belongs_to_skin = skinnedModel() && mesh == skinnedModel()->mesh.get();
     // `finalizeCommonIndexBlock` puts the indices into a buffer.
-    common_iblock_chunks.push_back({chunk, indices, belongsToSkin});
+    common_iblock_chunks.push_back({chunk, indices, belongs_to_skin});
   } else {
     // Uses the indices of the earlier mesh's chunk at the same position.
-    const std::size_t chunkIndex = mesh->chunks->size();
-    chunk->cache = findSharedChunk(earlierMesh, chunkIndex);
+    const std::size_t chunk_index = mesh->chunks->size();
+    chunk->cache = findSharedChunk(earlier_mesh, chunk_index);
     ASSERT(chunk->num_indices <= chunk->cache->num_indices,
            "a face chunk is longer than the one that it uses");
   }
@@ -409,15 +410,15 @@ void ModelLoader::openFaceChunk() {
 }
 
 // Returns a chunk of an earlier mesh. If this one has no indices of its own, returns the chunk that it uses.
-std::shared_ptr<const TrianglesChunk> ModelLoader::findSharedChunk(std::int32_t meshIndex,
-                                                                   std::size_t chunkIndex) const {
+std::shared_ptr<const TrianglesChunk> ModelLoader::findSharedChunk(std::int32_t mesh_index,
+                                                                   std::size_t chunk_index) const {
   const auto& meshes = model().meshes;
-  const bool isMeshKnown = meshIndex >= 0 && static_cast<std::size_t>(meshIndex) < meshes.size();
-  ASSERT(isMeshKnown, "a face chunk uses one that isn't there");
-  const TrianglesChunks& chunks = *meshes[meshIndex].chunks;
-  ASSERT(chunkIndex < chunks.size(), "a face chunk uses one that isn't there");
+  const bool is_mesh_known = mesh_index >= 0 && static_cast<std::size_t>(mesh_index) < meshes.size();
+  ASSERT(is_mesh_known, "a face chunk uses one that isn't there");
+  const TrianglesChunks& chunks = *meshes[mesh_index].chunks;
+  ASSERT(chunk_index < chunks.size(), "a face chunk uses one that isn't there");
 
-  const std::shared_ptr<const TrianglesChunk>& found = chunks[chunkIndex];
+  const std::shared_ptr<const TrianglesChunk>& found = chunks[chunk_index];
   return found->sharesIndices() ? found->cache : found;
 }
 
@@ -452,17 +453,17 @@ void ModelLoader::openSpline() {
   verifyAttributesNumber(7);
   auto& spline = openNode<SplineCurve3D>();
   skipInteger(ATTRIB_ID);
-  const std::string parentName = readString(ATTRIB_PARENT);
-  Node3D* parent = findBoneOrMesh(parentName);
-  if (!parent) parent = model().dummies.find(parentName);
-  setParent(parentName, parent, /*kind=*/"spline");
-  const auto numKnots = static_cast<std::uint32_t>(readInteger(ATTRIB_KNOTCOUNT));
+  const std::string parent_name = readString(ATTRIB_PARENT);
+  Node3D* parent = findBoneOrMesh(parent_name);
+  if (!parent) parent = model().dummies.find(parent_name);
+  setParent(parent_name, parent, /*kind=*/"spline");
+  const auto num_knots = static_cast<std::uint32_t>(readInteger(ATTRIB_KNOTCOUNT));
   skipInteger(ATTRIB_MATERIALINDEX);
   const auto offset = static_cast<std::uint32_t>(readInteger(ATTRIB_OFFSET));
   ASSERT(offset == position(), "a spline's knots don't follow it");
 
-  constexpr std::size_t knotSize = 3 * sizeof(float);
-  ByteReader reader(take(knotSize * numKnots));
+  constexpr std::size_t knot_size = 3 * sizeof(float);
+  ByteReader reader(take(knot_size * num_knots));
   std::vector<Vector3> knots;
   while (reader.left() > 0) {
     const double x = reader.read<float>();
@@ -502,8 +503,8 @@ void ModelLoader::openCustomProperty() {
 
   auto& properties = curr_node->defined_props;
   if (!properties) properties = std::make_shared<std::map<std::string, std::string>>();
-  const bool isNew = properties->emplace(name, value).second;
-  ASSERT(isNew, ("custom property " + name + " defined twice for node " + curr_node->name).c_str());
+  const bool is_new = properties->emplace(name, value).second;
+  ASSERT(is_new, ("custom property " + name + " defined twice for node " + curr_node->name).c_str());
 
   auto* mesh = dynamic_cast<TriMesh3D*>(curr_node);
   if (!mesh) return;
@@ -515,7 +516,7 @@ void ModelLoader::openCustomProperty() {
 // Materials
 
 // Called at the beginning of a material's element. Submaterials are elements within another material.
-void ModelLoader::openMaterial(bool isSubmaterial) {
+void ModelLoader::openMaterial(bool is_submaterial) {
   verifyAttributesNumber(4);
   skipInteger(ATTRIB_INDEX);  // attributes are read one after another, in the file's order
   const auto material = std::make_shared<StandartMaterial>();
@@ -523,7 +524,7 @@ void ModelLoader::openMaterial(bool isSubmaterial) {
   const std::string type = readString(ATTRIB_TYPE);
   ASSERT(type == "Standart");
   material->twosided = readInteger(ATTRIB_TWOSIDED) != 0;
-  if (isSubmaterial) {
+  if (is_submaterial) {
     ASSERT(curr_mtl);
     material->parent = curr_mtl;  // may be a submaterial itself; the outermost material lists them all
     outermost_material_->submaterials.push_back(material);
@@ -628,8 +629,8 @@ std::shared_ptr<const std::string> ModelLoader::resolveTextureFile(const std::st
     const Files& files = services_.packages.BinaryFileList(package);
     const auto file = files.find(fname);
     if (file == files.end()) continue;
-    const bool isEmpty = file->second->empty();  // counts as missing
-    ASSERT(!isEmpty, ("binary asset '" + fname + "' was not found in package").c_str());
+    const bool is_empty = file->second->empty();  // counts as missing
+    ASSERT(!is_empty, ("binary asset '" + fname + "' was not found in package").c_str());
     return file->second;
   }
   return nullptr;

@@ -42,7 +42,7 @@ class ModelLoader final : BinaryXMLParser {
   void openDummy();
   void openSpline();
   void openCustomProperty();
-  void openMaterial(bool isSubmaterial);
+  void openMaterial(bool is_submaterial);
   void openMaterialProperty();
   void openSampler();
   void readBounds(Tag tag);
@@ -61,7 +61,8 @@ class ModelLoader final : BinaryXMLParser {
   void setParent(const std::string& parent_name, Node3D* parent, const char* kind);
   std::string_view takeMeshData(std::int64_t offset, std::uint64_t size);
   void createRigidVertexBuffer();
-  std::shared_ptr<const TrianglesChunk> findSharedChunk(std::int32_t meshIndex, std::size_t chunkIndex) const;
+  std::shared_ptr<const TrianglesChunk> findSharedChunk(std::int32_t mesh_index,
+                                                        std::size_t chunk_index) const;
   std::shared_ptr<const std::string> resolveTextureFile(const std::string& fname) const;
   void finalizeCommonIndexBlock();
   Model3D& model() const;

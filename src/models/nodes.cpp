@@ -24,8 +24,8 @@ void Node3D::initUsing(const Node3D& source) {
 void Node3D::update(double curr_t) {
   if (is_fixated) return;  // the program has stopped the node where it is
   if (ctrl) {
-    const bool isInterpolated = local_tm_interpolator_interval > 0 && ctrl->canBeLinearInterpolated();
-    local_tm = isInterpolated ? interpolateSamples(curr_t) : sampleController(curr_t);
+    const bool is_interpolated = local_tm_interpolator_interval > 0 && ctrl->canBeLinearInterpolated();
+    local_tm = is_interpolated ? interpolateSamples(curr_t) : sampleController(curr_t);
   }
   const Matrix4& local = ctrl ? local_tm : default_local_tm;
   tm = parent ? Matrix4::Multiply(local, parent->tm) : local;
@@ -34,8 +34,8 @@ void Node3D::update(double curr_t) {
 // Returns the pose between two samples of the controller, which are replaced when they have passed.
 Matrix4 Node3D::interpolateSamples(double t) {
   const double interval = local_tm_interpolator_interval;
-  const bool areBothTooOld = t > local_tm_sample2_time + interval;
-  if (!local_tm_interval_ready || areBothTooOld) {
+  const bool are_both_too_old = t > local_tm_sample2_time + interval;
+  if (!local_tm_interval_ready || are_both_too_old) {
     local_tm_sample1_time = t;
     local_tm_sample1 = sampleController(t);
     local_tm_sample2_time = t + interval;
@@ -48,8 +48,8 @@ Matrix4 Node3D::interpolateSamples(double t) {
     local_tm_sample2 = sampleController(local_tm_sample2_time);
   }
 
-  const double timeBetweenSamples = local_tm_sample2_time - local_tm_sample1_time;
-  const double factor = (t - local_tm_sample1_time) / timeBetweenSamples;  // 0 at the first one
+  const double time_between_samples = local_tm_sample2_time - local_tm_sample1_time;
+  const double factor = (t - local_tm_sample1_time) / time_between_samples;  // 0 at the first one
   return Matrix4::Lerp3x4(local_tm_sample1, local_tm_sample2, factor);
 }
 
@@ -72,16 +72,16 @@ Matrix4 Node3D::sampleController(double t) {
     request.in_scale = &pose.scale;
     request.in_scale_dsign = &pose.dsign;  // -1 if the node is mirrored, otherwise 1
   }
-  const bool isMoved = ctrl->sample(t, request);
-  if (!isMoved) return default_local_tm;
+  const bool is_moved = ctrl->sample(t, request);
+  if (!is_moved) return default_local_tm;
   if (request.out_override_tm) return *request.out_override_tm;  // one matrix replaces all parts
 
   Matrix4 local = Quaternion3D::MakeMatrix(pose.rot);
   if (pose.dsign < 0) local.appendScale(-1, -1, -1);  // a reflection
   local.setTranslation(pose.pos.x, pose.pos.y, pose.pos.z);
   if (isScaled(pose.scale)) local = Matrix4::Multiply(pose.scale, local);  // applies the scale first
-  const bool hasPivot = pivot_pos || pivot_rot;
-  return hasPivot ? convertToPivotSpace(local) : local;
+  const bool has_pivot = pivot_pos || pivot_rot;
+  return has_pivot ? convertToPivotSpace(local) : local;
 }
 
 // Converts a pose into the space of the pivot, a position and rotation that the program has set.
@@ -117,12 +117,12 @@ void TriMesh3D::setVertexAnim(const VertexAnimation3D* vanim) {
 
   // Each frame replaces all vertices and indices of the mesh. So it needs the same number of them, and the
   // mesh mustn't share those of an earlier one.
-  std::size_t numIndices = 0;
+  std::size_t num_indices = 0;
   for (const auto& chunk : *chunks) {
-    if (!chunk->sharesIndices()) numIndices += chunk->num_indices;
+    if (!chunk->sharesIndices()) num_indices += chunk->num_indices;
   }
   ASSERT(vanim->node_name == name);
-  ASSERT(vanim->num_indices_per_frame == numIndices);
+  ASSERT(vanim->num_indices_per_frame == num_indices);
   ASSERT(!shares_earlier_mesh && vbuff);
   ASSERT(vanim->num_verts_per_frame == vbuff->elementsNumber());
 
@@ -166,15 +166,15 @@ void Bone3D::update(double curr_t) {
 }
 
 Vector3 SplineCurve3D::evalPosition(double t, Space space) const {
-  const Vector3 ownPosition = curve_.evalPosition(t);
-  if (space == own_space) return ownPosition;
-  return Matrix4::TransformPoint(tm, ownPosition);
+  const Vector3 own_position = curve_.evalPosition(t);
+  if (space == own_space) return own_position;
+  return Matrix4::TransformPoint(tm, own_position);
 }
 
 // Converts a direction from the curve's own space.
-Vector3 SplineCurve3D::directionIn(Space space, Vector3 ownDirection) const {
-  if (space == own_space) return ownDirection;
-  return Matrix4::TransformVector(tm, ownDirection).normalized();
+Vector3 SplineCurve3D::directionIn(Space space, Vector3 own_direction) const {
+  if (space == own_space) return own_direction;
+  return Matrix4::TransformVector(tm, own_direction).normalized();
 }
 
 Vector3 SplineCurve3D::evalTangent(double t, Space space) const {

@@ -141,7 +141,7 @@ class SplineCurve3D final : public Node3D {
   Vector3 evalNormal(double t, Space space) const;
 
  private:
-  Vector3 directionIn(Space space, Vector3 ownDirection) const;
+  Vector3 directionIn(Space space, Vector3 own_direction) const;
 
   BezierSpline3D curve_;
 };

@@ -10,8 +10,8 @@ namespace models {
 
 namespace {
 
-constexpr int maxConnections = 3;  // for each request
-constexpr int maxTries = 3;        // for each package
+constexpr int max_connections = 3;  // for each request
+constexpr int max_tries = 3;        // for each package
 
 // Reports the result of a request for several packages: a success after the last one has loaded, and a
 // failure as soon as one of them fails.
@@ -22,9 +22,9 @@ struct Request {
   // Called when one of the packages has been loaded, or has failed.
   void onPackageFinished(bool success) {
     if (success) --num_awaited;
-    const bool isDecided = !success || num_awaited == 0;
-    const bool isReported = result_callback == nullptr;  // after a failure, others may still follow
-    if (!isDecided || isReported) return;
+    const bool is_decided = !success || num_awaited == 0;
+    const bool is_reported = result_callback == nullptr;  // after a failure, others may still follow
+    if (!is_decided || is_reported) return;
     const auto callback = std::exchange(result_callback, nullptr);
     callback(success);
   }
@@ -82,8 +82,8 @@ void PackageManager::Require(const std::vector<std::string>& pkgs, ResultCallbac
   Transfer transfer{std::move(progress_callback)};
   for (const std::string& pkg : unloaded) {
     const auto* address = std::get_if<Address>(&registry_.at(pkg).source);
-    const bool isDownloaded = address != nullptr;
-    if (isDownloaded) {
+    const bool is_downloaded = address != nullptr;
+    if (is_downloaded) {
       transfer.downloads.push_back({pkg, absoluteUrl(*address)});
     } else {
       loadLocal(pkg);
@@ -93,8 +93,8 @@ void PackageManager::Require(const std::vector<std::string>& pkgs, ResultCallbac
 }
 
 std::string PackageManager::absoluteUrl(const Address& address) const {
-  const bool isAbsolute = address.url.find("://") != std::string::npos;
-  return isAbsolute ? address.url : base_url_ + "/" + address.url;
+  const bool is_absolute = address.url.find("://") != std::string::npos;
+  return is_absolute ? address.url : base_url_ + "/" + address.url;
 }
 
 // Calls `callback` when the package is loaded, or can't be loaded. Doesn't load it.
@@ -116,8 +116,8 @@ static std::map<std::string, PackageManager::Asset> makeAssets(const PackageMana
   std::map<std::string, PackageManager::Asset> assets;
   for (const auto& [name, make] : makers) {
     const PackageManager::Asset asset = make();
-    const bool isNull = std::visit([](const auto& pointer) { return !pointer; }, asset);
-    ASSERT(!isNull, name.c_str());
+    const bool is_null = std::visit([](const auto& pointer) { return !pointer; }, asset);
+    ASSERT(!is_null, name.c_str());
     assets[name] = asset;
   }
   return assets;
@@ -173,13 +173,13 @@ void PackageManager::finishPackage(const std::string& pkg, bool success) {
 void PackageManager::startTransfer(Transfer transfer) {
   // `started` stays valid, since no download ends before this function returns.
   Transfer& started = transfers_.emplace_back(std::move(transfer));
-  for (int i = 0; i < maxConnections; ++i) startNextDownload(started);
+  for (int i = 0; i < max_connections; ++i) startNextDownload(started);
 }
 
 // Called when a transfer begins, and after each download.
 void PackageManager::startNextDownload(Transfer& transfer) {
-  const bool haveAllStarted = transfer.num_started == transfer.downloads.size();
-  if (haveAllStarted) return;
+  const bool have_all_started = transfer.num_started == transfer.downloads.size();
+  if (have_all_started) return;
   const std::size_t index = transfer.num_started;
   ++transfer.num_started;
   download(transfer, index);
@@ -189,19 +189,19 @@ void PackageManager::startNextDownload(Transfer& transfer) {
 void PackageManager::download(Transfer& transfer, std::size_t index) {
   Transfer::Download& download = transfer.downloads[index];
   // The transfer owns the call, so it still exists when the answer arrives.
-  const auto onAnswer = [this, &transfer, index](runtime::HttpAnswer answer) {
+  const auto on_answer = [this, &transfer, index](runtime::HttpAnswer answer) {
     receive(transfer, index, std::move(answer));
   };
-  download.call = http_.send({download.url}, onAnswer);
+  download.call = http_.send({download.url}, on_answer);
 }
 
 // Called when a download has ended.
 void PackageManager::receive(Transfer& transfer, std::size_t index, runtime::HttpAnswer answer) {
   Transfer::Download& received = transfer.downloads[index];
-  const bool hasFailed = !answer.error.empty() || answer.status != 200;
-  if (hasFailed) {
+  const bool has_failed = !answer.error.empty() || answer.status != 200;
+  if (has_failed) {
     ++received.tries;
-    if (received.tries < maxTries) return download(transfer, index);
+    if (received.tries < max_tries) return download(transfer, index);
 
     std::string reason = answer.error;  // empty if the server has responded with an error
     if (reason.empty()) reason = "status " + std::to_string(answer.status);
@@ -251,9 +251,9 @@ Kind PackageManager::asset(const std::string& pkg, const std::string& name,
                            Kind (*decode)(std::string, const std::string&)) {
   ASSERT(PackageStatus(pkg) == ASSET_STATUS_COMPLETE, "package was not loaded");
   State& state = packages_[pkg];
-  const bool isDecoded = state.assets.contains(name);
-  const bool hasFile = state.files && state.files->contains(name);
-  if (!isDecoded && hasFile && decode) {
+  const bool is_decoded = state.assets.contains(name);
+  const bool has_file = state.files && state.files->contains(name);
+  if (!is_decoded && has_file && decode) {
     const std::string& bytes = *state.files->at(name);
     state.assets[name] = decode(bytes, name);
   }

@@ -11,7 +11,7 @@ namespace models {
 
 namespace {
 
-constexpr double almostZero = 1e-7;
+constexpr double almost_zero = 1e-7;
 
 glm::dquat toGlm(const Quaternion3D& q) { return {q.w, q.x, q.y, q.z}; }
 Quaternion3D fromGlm(const glm::dquat& q) { return {q.x, q.y, q.z, q.w}; }
@@ -37,28 +37,28 @@ Quaternion3D& Quaternion3D::setFromAxisAngle(double x, double y, double z, doubl
 
 Quaternion3D& Quaternion3D::setFromEuler(double ax, double ay, double az) {
   // Callers pass the angles in this order, whatever the parameters are called.
-  const double angleAboutY = ax;
-  const double angleAboutZ = ay;
-  const double angleAboutX = az;
+  const double angle_about_y = ax;
+  const double angle_about_z = ay;
+  const double angle_about_x = az;
 
-  const Quaternion3D aboutX = Quaternion3D().setFromAxisAngle(1, 0, 0, angleAboutX);
-  const Quaternion3D aboutY = Quaternion3D().setFromAxisAngle(0, 1, 0, angleAboutY);
-  const Quaternion3D aboutZ = Quaternion3D().setFromAxisAngle(0, 0, 1, angleAboutZ);
-  const Quaternion3D aboutXThenY = Multiply(aboutY, aboutX);  // applies the second factor first
-  return *this = Multiply(aboutZ, aboutXThenY);
+  const Quaternion3D about_x = Quaternion3D().setFromAxisAngle(1, 0, 0, angle_about_x);
+  const Quaternion3D about_y = Quaternion3D().setFromAxisAngle(0, 1, 0, angle_about_y);
+  const Quaternion3D about_z = Quaternion3D().setFromAxisAngle(0, 0, 1, angle_about_z);
+  const Quaternion3D about_x_then_y = Multiply(about_y, about_x);  // applies the second factor first
+  return *this = Multiply(about_z, about_x_then_y);
 }
 
 Quaternion3D& Quaternion3D::setFromDeltaRotation(Vector3 vec1, Vector3 vec2) {
   const Vector3 normal = CrossProduct(vec1, vec2);  // perpendicular to both, so it is the rotation's axis
   const double sine = normal.length();              // of the angle between them, since their length is 1
   // Equal directions need no rotation. Opposite ones could be rotated about many axes, so none is chosen.
-  const bool areParallel = sine < 0.0001;
-  if (areParallel) return setIdentity();
+  const bool are_parallel = sine < 0.0001;
+  if (are_parallel) return setIdentity();
 
   const double cosine = DotProduct(vec1, vec2);
-  const double halfAngle = std::atan2(sine, cosine) / 2;
-  const Vector3 axis = normal * (std::sin(halfAngle) / sine);  // `normal / sine` has the length 1
-  return *this = {axis.x, axis.y, axis.z, std::cos(halfAngle)};
+  const double half_angle = std::atan2(sine, cosine) / 2;
+  const Vector3 axis = normal * (std::sin(half_angle) / sine);  // `normal / sine` has the length 1
+  return *this = {axis.x, axis.y, axis.z, std::cos(half_angle)};
 }
 
 // The matrix of a rotation contains, for example, m[1][2] = 2yz + 2wx and m[2][1] = 2yz - 2wx. So their
@@ -69,10 +69,10 @@ static std::array<double, 3> fourWTimesXyz(const Matrix4::Raw& m) {
 
 // Computes x, y and z from w, which has to be large enough to divide by it. `trace` is 4ww - 1.
 static Quaternion3D rotationFromW(const Matrix4::Raw& m, double trace) {
-  const double fourW = 2 * std::sqrt(trace + 1);
-  const double factor = 1 / fourW;
-  const auto [fourWX, fourWY, fourWZ] = fourWTimesXyz(m);
-  return {fourWX * factor, fourWY * factor, fourWZ * factor, fourW / 4};
+  const double four_w = 2 * std::sqrt(trace + 1);
+  const double factor = 1 / four_w;
+  const auto [four_wx, four_wy, four_wz] = fourWTimesXyz(m);
+  return {four_wx * factor, four_wy * factor, four_wz * factor, four_w / 4};
 }
 
 // Begins with the largest of x, y and z, since the others can be computed from it most precisely.
@@ -85,13 +85,13 @@ static Quaternion3D rotationFromLargest(const Matrix4::Raw& m) {
   const int i = largest;
   const int j = (i + 1) % 3;
   const int k = (i + 2) % 3;
-  const double fourY = 2 * std::sqrt(m[i][i] - m[j][j] - m[k][k] + 1);  // 2 * sqrt(4yy)
-  ASSERT(fourY != 0);
+  const double four_y = 2 * std::sqrt(m[i][i] - m[j][j] - m[k][k] + 1);  // 2 * sqrt(4yy)
+  ASSERT(four_y != 0);
   std::array<double, 3> xyz{};
-  xyz[i] = fourY / 4;
-  xyz[j] = (m[i][j] + m[j][i]) / fourY;  // 4yz / 4y = z
-  xyz[k] = (m[i][k] + m[k][i]) / fourY;  // 4yx / 4y = x
-  const double w = fourWTimesXyz(m)[i] / fourY;
+  xyz[i] = four_y / 4;
+  xyz[j] = (m[i][j] + m[j][i]) / four_y;  // 4yz / 4y = z
+  xyz[k] = (m[i][k] + m[k][i]) / four_y;  // 4yx / 4y = x
+  const double w = fourWTimesXyz(m)[i] / four_y;
   return {xyz[0], xyz[1], xyz[2], w};
 }
 
@@ -99,8 +99,8 @@ static Quaternion3D rotationFromLargest(const Matrix4::Raw& m) {
 Quaternion3D& Quaternion3D::setFromMatrix(const Matrix4& mat) {
   const Matrix4::Raw m = Matrix4::ExtractRawMatrix(mat, /*row_major=*/true);
   const double trace = m[0][0] + m[1][1] + m[2][2];  // 4ww - 1, since xx + yy + zz + ww is 1
-  const bool isWLarge = trace >= 0;
-  if (isWLarge) return *this = rotationFromW(m, trace);
+  const bool is_w_large = trace >= 0;
+  if (is_w_large) return *this = rotationFromW(m, trace);
   return *this = rotationFromLargest(m);
 }
 
@@ -108,7 +108,7 @@ Quaternion3D& Quaternion3D::setConjugate(const Quaternion3D& a) { return *this =
 
 Quaternion3D& Quaternion3D::unify() {
   const double norm = modulo();
-  if (norm < almostZero) return setIdentity();
+  if (norm < almost_zero) return setIdentity();
   return *this = {x / norm, y / norm, z / norm, w / norm};
 }
 
@@ -129,17 +129,17 @@ Quaternion3D Quaternion3D::Slerp(const Quaternion3D& qa, const Quaternion3D& qb,
   if (isIdentity(qa) && isIdentity(qb)) return qa;
   const double dot = glm::dot(toGlm(qa), toGlm(qb));
   const double cosine = std::abs(dot);  // of the angle between the quaternions
-  double weightA = 1 - t;
-  double weightB = t;
-  const bool areAlmostEqual = 1 - cosine < almostZero;  // then linear interpolation is precise enough
-  if (!areAlmostEqual) {
+  double weight_a = 1 - t;
+  double weight_b = t;
+  const bool are_almost_equal = 1 - cosine < almost_zero;  // then linear interpolation is precise enough
+  if (!are_almost_equal) {
     const double angle = std::acos(cosine);
     const double sine = std::sin(angle);
-    weightA = std::sin(weightA * angle) / sine;
-    weightB = std::sin(weightB * angle) / sine;
+    weight_a = std::sin(weight_a * angle) / sine;
+    weight_b = std::sin(weight_b * angle) / sine;
   }
-  if (dot < 0) weightA = -weightA;  // -qa is the same rotation as qa, but nearer to qb
-  return fromGlm(toGlm(qa) * weightA + toGlm(qb) * weightB);
+  if (dot < 0) weight_a = -weight_a;  // -qa is the same rotation as qa, but nearer to qb
+  return fromGlm(toGlm(qa) * weight_a + toGlm(qb) * weight_b);
 }
 
 // Rotates a point about the origin.
@@ -165,10 +165,10 @@ Matrix4 Quaternion3D::MakeMatrix(const Quaternion3D& unitquat) {
 
 // Returns a matrix that scales first, then rotates, and moves last.
 Matrix4 XForm3D::evalMatrix() const {
-  Matrix4 rotationAndPosition = Quaternion3D::MakeMatrix(rot);
-  if (dsign != 1) rotationAndPosition.appendScale(dsign, dsign, dsign);  // -1: a reflection
-  rotationAndPosition.appendTranslation(pos.x, pos.y, pos.z);
-  return Matrix4::Multiply(scale, rotationAndPosition);  // applies the scale first
+  Matrix4 rotation_and_position = Quaternion3D::MakeMatrix(rot);
+  if (dsign != 1) rotation_and_position.appendScale(dsign, dsign, dsign);  // -1: a reflection
+  rotation_and_position.appendTranslation(pos.x, pos.y, pos.z);
+  return Matrix4::Multiply(scale, rotation_and_position);  // applies the scale first
 }
 
 }  // namespace models
