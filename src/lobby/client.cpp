@@ -34,15 +34,15 @@ static void logAnalytics(platform::LocalExtension& extension, const std::filesys
   if (!*stream) throw std::runtime_error(file.string() + ": can't be written");
 
   // Called for each call to the device, such as "AnalyticsTrackEvent".
-  const auto logIfReport = [stream](const std::string& name,
-                                    const platform::NativeExtension::Arguments& arguments) {
+  const auto log_if_report = [stream](const std::string& name,
+                                      const platform::NativeExtension::Arguments& arguments) {
     const bool is_report = name.starts_with("AnalyticsTrack");
     if (!is_report) return;
     Record line = Record::array({name});
     for (const Record& argument : arguments) line.push_back(argument);
     *stream << line.dump() << std::endl;
   };
-  extension.onCall = logIfReport;
+  extension.onCall = log_if_report;
 }
 
 // Reads the build's configuration, with the server of the start options if there is one.
@@ -157,13 +157,13 @@ void Client::listenToStage() {
   listeners_.push_back(application.stage.deactivated.add([this] { gui.sounds.MuteAll(); }));
   listeners_.push_back(application.stage.activated.add([this] { gui.sounds.UnmuteAll(); }));
 
-  const auto storeInteractionTime = [this](const runtime::PointerEvent& event) {
+  const auto store_interaction_time = [this](const runtime::PointerEvent& event) {
     using Event = runtime::PointerEvent;
     // `over` and `out` don't count, because objects that move below a resting pointer cause them, too.
-    const bool isInteraction = event.kind != Event::over && event.kind != Event::out;
-    if (isInteraction) loop.lastUserInteractionTime = loop.clock.now();
+    const bool is_interaction = event.kind != Event::over && event.kind != Event::out;
+    if (is_interaction) loop.lastUserInteractionTime = loop.clock.now();
   };
-  listeners_.push_back(application.stage.pointerFilter.add(storeInteractionTime));
+  listeners_.push_back(application.stage.pointerFilter.add(store_interaction_time));
 }
 
 // Sets the picture for friends without one.
@@ -176,8 +176,8 @@ void Client::setDefaultAvatar() {
 
 Client::~Client() {
   is_closing_ = true;
-  const bool isLobbyShown = started && !preloader;  // before that, there is the loading screen
-  if (isLobbyShown) {
+  const bool is_lobby_shown = started && !preloader;  // before that, there is the loading screen
+  if (is_lobby_shown) {
     // Calls the listeners that save data when the game of a phone goes to the background.
     application.stage.deactivated.dispatch(application.errors);
     application.errors.guard([this] { controller_->quit(); });
@@ -212,11 +212,11 @@ bool Client::enter(const Launcher::User& me, const runtime::RecordPtr& data, boo
 void Client::createController() {
   loop.start();
   controller_ = std::make_unique<Controller>(*this);
-  constexpr int beforeOthers = 1000;  // priority among the stage's listeners
-  listeners_.push_back(application.stage.frame.add([this](double) { loop.frame(); }, beforeOthers));
+  constexpr int before_others = 1000;  // priority among the stage's listeners
+  listeners_.push_back(application.stage.frame.add([this](double) { loop.frame(); }, before_others));
   loop.tick = [this] {
-    const bool isLobbyShown = !preloader;  // not before the login has succeeded
-    if (isLobbyShown) controller_->tick();
+    const bool is_lobby_shown = !preloader;  // not before the login has succeeded
+    if (is_lobby_shown) controller_->tick();
   };
 }
 
@@ -259,8 +259,8 @@ void Client::exit() {
 static std::string withStackTrace(std::string message) {
   const std::string trace = runtime::traceOfCurrentError();
   for (const std::string& call : runtime::split(trace, "\n")) {
-    const bool isOfConnection = call.find("Bayeux") != call.npos;
-    if (isOfConnection) break;  // this and the remaining calls are the same in every trace
+    const bool is_of_connection = call.find("Bayeux") != call.npos;
+    if (is_of_connection) break;  // this and the remaining calls are the same in every trace
     message += "\n" + call;
   }
   return message;
@@ -309,10 +309,10 @@ void Client::onClanTreasury(std::uint32_t coins) {
 
   // The treasury only shrinks when the leader builds something. Other members have to fetch the new data to
   // see the building.
-  const bool hasLeaderBuilt = coins < clan->softcurrency;
-  const bool isLeader = clan->leader_qvuid == session->user.qvuid();
+  const bool has_leader_built = coins < clan->softcurrency;
+  const bool is_leader = clan->leader_qvuid == session->user.qvuid();
   clan->softcurrency = coins;
-  if (hasLeaderBuilt && !isLeader) requests.renewSessionWhenFree();
+  if (has_leader_built && !is_leader) requests.renewSessionWhenFree();
 }
 void Client::onAchievements(std::uint32_t mask) {
   if (session) session->latest_server_achmask = mask;

@@ -91,8 +91,8 @@ void Controller::beginSession(const platform::SocialNetworkUser& me, const Recor
 // Sends the analytics events that have waited for the player's data, and from now on all others at once.
 void Controller::startTracking() {
   if (platform::StaticConfig::DISABLE_TRACKING) return client_.track.Disable();
-  const auto getLeague = [this] { return client_.session->user.league(); };
-  client_.track.OnUserDataObtained(client_.session->user.cohort(), getLeague);
+  const auto get_league = [this] { return client_.session->user.league(); };
+  client_.track.OnUserDataObtained(client_.session->user.cohort(), get_league);
 }
 
 void Controller::renew(const Record& data) {
@@ -270,7 +270,7 @@ void Controller::readPrices() {
   double price_factor = 1;
   if (has_price_tiers && is_tier_known) price_factor = variables.inapp_price_tiers[tier];
 
-  const auto amountInWords = [this](std::uint32_t amount) {  // such as "500 emeralds"
+  const auto amount_in_words = [this](std::uint32_t amount) {  // such as "500 emeralds"
     return core::FormatVerbalPrice(client_.language, CurrencyType::CURRENCY_EMERALDS,
                                    static_cast<std::int32_t>(amount), core::GrammaticalCase::nominative);
   };
@@ -279,7 +279,7 @@ void Controller::readPrices() {
                                             .store = *client_.store_prices,
                                             .priceTierMod = price_factor,
                                             .language = std::string(client_.language.code()),
-                                            .amountInWords = amountInWords});
+                                            .amountInWords = amount_in_words});
 }
 
 }  // namespace lobby

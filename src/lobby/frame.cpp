@@ -22,7 +22,7 @@ using gui::DisplayObjectStackController, gui::InterstitialEffect, gui::LAYER, gu
 using platform::StaticConfig::DESIGNTIME_ASPECT, platform::StaticConfig::DESIGNTIME_HEIGHT;
 using runtime::Rectangle;
 
-static constexpr double fadeDuration = 0.7, fadeDurationOnSteam = 0.05, musicVolume = 0.65;
+static constexpr double fade_duration = 0.7, fade_duration_on_steam = 0.05, music_volume = 0.65;
 
 Frame::Frame(Client& client) : client_(client) {}
 Frame::~Frame() = default;
@@ -36,8 +36,8 @@ void Frame::initGUI() {
   createStacks();
   if (device.os() == platform::OS::ANDROID) listenToBackKey();
 
-  const bool isDeveloper = client_.session->login->superuser_level.has_value();
-  if (isDeveloper && !device.mobile()) {
+  const bool is_developer = client_.session->login->superuser_level.has_value();
+  if (is_developer && !device.mobile()) {
     dev_console = std::make_shared<gui::DeveloperConsole>(gui);
     gui.displayList.insert(*dev_console, LAYER::GUI_DEVCONSOLE);
   }
@@ -51,7 +51,7 @@ void Frame::initGUI() {
     }
   }));
 
-  lobby_jukebox_ = Jukebox::play(gui, "lobby.mp3", musicVolume);
+  lobby_jukebox_ = Jukebox::play(gui, "lobby.mp3", music_volume);
 }
 
 // Creates empty stacks of dialogs and screens. Also removes everything that was shown before.
@@ -62,9 +62,9 @@ void Frame::createStacks() {
   gui.displayList.clear();
 
   const platform::NativeAppBackend& device = client_.device;
-  const bool isOnSteam = device.appPlatform() == platform::ApplicationPlatform::STEAM;
+  const bool is_on_steam = device.appPlatform() == platform::ApplicationPlatform::STEAM;
   InterstitialEffect effect = InterstitialEffect::fade;
-  double duration = isOnSteam ? fadeDurationOnSteam : fadeDuration;
+  double duration = is_on_steam ? fade_duration_on_steam : fade_duration;
   if (device.mobile()) {
     effect = InterstitialEffect::instantSwapWithCentering;
     duration = 0;
@@ -77,19 +77,19 @@ void Frame::createStacks() {
 // Listens to the back key of Android phones. The key is cancelled, because the system would close the game
 // otherwise.
 void Frame::listenToBackKey() {
-  const auto takeBackKey = [](runtime::KeyEvent& key) {  // returns false if it is a different key
+  const auto take_back_key = [](runtime::KeyEvent& key) {  // returns false if it is a different key
     if (key.code != runtime::keyBack) return false;
     key.cancel();
     key.stop();
     return true;
   };
-  const auto handleKeyDown = [this, takeBackKey](runtime::KeyEvent& key) {
-    const bool isBackKey = takeBackKey(key);
-    if (isBackKey) onBackKey();
+  const auto handle_key_down = [this, take_back_key](runtime::KeyEvent& key) {
+    const bool is_back_key = take_back_key(key);
+    if (is_back_key) onBackKey();
   };
   runtime::Stage& stage = client_.application.stage;
-  listeners_.push_back(stage.keyDown.add(handleKeyDown));
-  listeners_.push_back(stage.keyUp.add(takeBackKey));
+  listeners_.push_back(stage.keyDown.add(handle_key_down));
+  listeners_.push_back(stage.keyUp.add(take_back_key));
 }
 
 void Frame::update() {
@@ -110,8 +110,8 @@ void Frame::refill() {
 // Whether a battle or a transition is running, or an animation blocks the input.
 bool Frame::defersRefill() const {
   if (client_.battles.running()) return true;
-  const bool areDialogsChanging = !queued_changes_.empty() || dialogs_stack_->inTransition();
-  if (areDialogsChanging || screen_stack_->inTransition()) return true;
+  const bool are_dialogs_changing = !queued_changes_.empty() || dialogs_stack_->inTransition();
+  if (are_dialogs_changing || screen_stack_->inTransition()) return true;
   // Requests block the input too, but the views may be filled again while the player waits for one.
   return client_.application.stage.isInputBlocked() && !player_waits;
 }
@@ -132,13 +132,13 @@ void Frame::unmuteLobbyJukebox() {
 void Frame::onClick(runtime::DisplayObject& control, Callback handler) {
   // If changes are queued, the top dialog may be closed and opened again first. The handler is then stored
   // for the next time it opens, unless the `fill` of the open dialog is just setting its handlers.
-  const bool mayDialogReopen = !queued_changes_.empty() && !dialogs_stack_->isFilling();
-  if (!mayDialogReopen) {
-    const bool isInTopDialog = dialogs_stack_->addClickHandler(control, handler);
-    if (isInTopDialog) return;
+  const bool may_dialog_reopen = !queued_changes_.empty() && !dialogs_stack_->isFilling();
+  if (!may_dialog_reopen) {
+    const bool is_in_top_dialog = dialogs_stack_->addClickHandler(control, handler);
+    if (is_in_top_dialog) return;
   }
-  const bool isInTopScreen = screen_stack_->addClickHandler(control, handler);
-  if (isInTopScreen) return;
+  const bool is_in_top_screen = screen_stack_->addClickHandler(control, handler);
+  if (is_in_top_screen) return;
   clicks_set_in_advance_.insert_or_assign(&control, std::move(handler));  // until the control's view is shown
 }
 
@@ -151,8 +151,8 @@ void Frame::closeOnClick(runtime::DisplayObject& control, Symbol& dialog, Callba
 Frame::Stack::Clicks Frame::takeClicksSetInAdvance(const Symbol& view) {
   Stack::Clicks taken, remaining;
   for (const auto& [control, handler] : clicks_set_in_advance_) {
-    const bool isInView = view.contains(*control);
-    Stack::Clicks& clicks = isInView ? taken : remaining;
+    const bool is_in_view = view.contains(*control);
+    Stack::Clicks& clicks = is_in_view ? taken : remaining;
     clicks[control] = handler;
   }
   clicks_set_in_advance_ = remaining;
@@ -163,19 +163,19 @@ Frame::Stack::Clicks Frame::takeClicksSetInAdvance(const Symbol& view) {
 // kingdom is open, the lowest screen, quits the game.
 void Frame::onBackKey() {
   const double now = client_.application.clock->milliseconds();
-  const double sinceLastPress = now - back_pressed_at_;
+  const double since_last_press = now - back_pressed_at_;
   back_pressed_at_ = now;
   const runtime::Stage& stage = client_.application.stage;
   if (player_waits || stage.isInputBlocked() || DeviceAlert::isOpen(stage)) return;
 
-  const bool isOnlyKingdomOpen = !dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1;
-  if (!isOnlyKingdomOpen) return clickClosingButton();
+  const bool is_only_kingdom_open = !dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1;
+  if (!is_only_kingdom_open) return clickClosingButton();
 
   // The back key quits the game only if it wasn't pressed during the last second. Otherwise one press too
   // many while closing several views would quit it.
-  constexpr double shortestPause = 1000;  // milliseconds
-  const bool wasJustPressed = sinceLastPress < shortestPause;
-  if (wasJustPressed || tutorialRuns()) {
+  constexpr double shortest_pause = 1000;  // milliseconds
+  const bool was_just_pressed = since_last_press < shortest_pause;
+  if (was_just_pressed || tutorialRuns()) {
     client_.gui.sounds.Play("gui_cancel");
   } else {
     client_.exit();
@@ -183,8 +183,8 @@ void Frame::onBackKey() {
 }
 
 // Returns the control that closes the view, or null if it has none.
-static runtime::DisplayObject* closingControlOf(const Symbol& view, bool isDialog) {
-  if (!isDialog) return view.find("btn_back");
+static runtime::DisplayObject* closingControlOf(const Symbol& view, bool is_dialog) {
+  if (!is_dialog) return view.find("btn_back");
   runtime::DisplayObject* control = view.find("btn_close");
   if (!control) control = view.find("btn_no");  // questions have no button for closing
   return control;
@@ -192,18 +192,18 @@ static runtime::DisplayObject* closingControlOf(const Symbol& view, bool isDialo
 
 // Clicks the button that closes the top dialog, or the top screen if no dialog is open.
 void Frame::clickClosingButton() {
-  const bool isDialog = dialogs_stack_->on();
-  const Stack& stack = isDialog ? *dialogs_stack_ : *screen_stack_;
+  const bool is_dialog = dialogs_stack_->on();
+  const Stack& stack = is_dialog ? *dialogs_stack_ : *screen_stack_;
   const auto* view = dynamic_cast<const Symbol*>(stack.objectOnTop());
   if (!view) return;
-  const runtime::DisplayObject* control = closingControlOf(*view, isDialog);
+  const runtime::DisplayObject* control = closingControlOf(*view, is_dialog);
   if (!control) return;
 
   const auto* button = dynamic_cast<const gui::Button*>(control);  // null if the control is no button
-  const bool isDisabled = button && !button->enabled();
-  const bool isUsable = control->visible && !isDisabled && !tutorialRuns();
+  const bool is_disabled = button && !button->enabled();
+  const bool is_usable = control->visible && !is_disabled && !tutorialRuns();
   const gui::ClickHandler* click = stack.findClickHandler(*control);
-  if (click && isUsable) {
+  if (click && is_usable) {
     (*click)();
   } else {
     client_.gui.sounds.Play("gui_cancel");
@@ -222,18 +222,18 @@ void Frame::enqueueChange(Callback change) {
 // `fill` requests is done after `fill` has returned.
 void Frame::runPendingChanges() {
   while (!dialogs_stack_->inTransition() && !dialogs_stack_->isFilling()) {
-    bool hasChanged = closeUncoveredDialog();
-    if (!hasChanged) hasChanged = runQueuedChange();
-    if (!hasChanged) hasChanged = showWaitingMessages();
-    if (!hasChanged) return;
+    bool has_changed = closeUncoveredDialog();
+    if (!has_changed) has_changed = runQueuedChange();
+    if (!has_changed) has_changed = showWaitingMessages();
+    if (!has_changed) return;
   }
 }
 
 // Closes the top dialog if this was requested while another one covered it. Returns false if it wasn't.
 bool Frame::closeUncoveredDialog() {
   const Stack::Element* top = dialogs_stack_->objectOnTop();
-  const auto isOfTopDialog = [top](const Closing& closing) { return closing.dialog == top; };
-  const auto found = std::ranges::find_if(postponed_closings_, isOfTopDialog);
+  const auto is_of_top_dialog = [top](const Closing& closing) { return closing.dialog == top; };
+  const auto found = std::ranges::find_if(postponed_closings_, is_of_top_dialog);
   if (found == postponed_closings_.end()) return false;
 
   const Closing closing = *found;
@@ -253,11 +253,11 @@ bool Frame::runQueuedChange() {
 // Looks for a dialog that has been closed, and shows the first message that has waited for it. Returns false
 // if there is no such dialog.
 bool Frame::showWaitingMessages() {
-  const auto isClosed = [this](const auto& entry) {
+  const auto is_closed = [this](const auto& entry) {
     const Symbol* dialog = entry.first;
     return !dialogs_stack_->hasObject(*dialog);
   };
-  const auto closed = std::ranges::find_if(waiting_messages_, isClosed);
+  const auto closed = std::ranges::find_if(waiting_messages_, is_closed);
   if (closed == waiting_messages_.end()) return false;
 
   Symbol& dialog = *closed->first;
@@ -274,10 +274,10 @@ static double timescaleOf(Frame::Transition transition) { return transition == F
 void Frame::showModalDialog(Symbol& dialog, ViewCallbacks callbacks, Transition transition) {
   callbacks.clicks.merge(takeClicksSetInAdvance(dialog));  // handlers that `onClick` has stored
   enqueueChange([this, &dialog, callbacks = std::move(callbacks), transition] {
-    const bool isOnTop = dialogs_stack_->objectOnTop() == &dialog;
-    const bool isCovered = !isOnTop && dialogs_stack_->hasObject(dialog);
-    if (isCovered) return;  // a dialog can't be open twice
-    if (isOnTop) {
+    const bool is_on_top = dialogs_stack_->objectOnTop() == &dialog;
+    const bool is_covered = !is_on_top && dialogs_stack_->hasObject(dialog);
+    if (is_covered) return;  // a dialog can't be open twice
+    if (is_on_top) {
       dialogs_stack_->replace(callbacks);
     } else {
       dialogs_stack_->show(dialog, callbacks, timescaleOf(transition));
@@ -287,12 +287,12 @@ void Frame::showModalDialog(Symbol& dialog, ViewCallbacks callbacks, Transition 
 
 void Frame::showInTurn(Symbol& dialog, Callback show) {
   // A dialog has an entry from its first message until `showWaitingMessages` finds that it was closed.
-  const bool hasShownMessage = waiting_messages_.contains(&dialog);
+  const bool has_shown_message = waiting_messages_.contains(&dialog);
   // A queued change may be the one that opens the dialog.
-  const bool mayBeOpen =
+  const bool may_be_open =
       !queued_changes_.empty() || dialogs_stack_->inTransition() || dialogs_stack_->hasObject(dialog);
-  const bool isInUse = hasShownMessage && mayBeOpen;
-  if (isInUse) {
+  const bool is_in_use = has_shown_message && may_be_open;
+  if (is_in_use) {
     waiting_messages_[&dialog].push_back(std::move(show));  // `runPendingChanges` shows it later
   } else {
     waiting_messages_.try_emplace(&dialog);  // an empty list, which makes the next messages wait
@@ -308,11 +308,11 @@ void Frame::closeModalDialog(Symbol& dialog, Callback on_close, Transition trans
 // Closes the dialog if it is on top. If another one covers it, it is closed once it is on top again. If it
 // isn't open, only the callback is called.
 void Frame::closeOrPostpone(Closing closing) {
-  const bool isOnTop = dialogs_stack_->objectOnTop() == closing.dialog;
-  const bool isCovered = !isOnTop && dialogs_stack_->hasObject(*closing.dialog);
-  if (isOnTop) {
+  const bool is_on_top = dialogs_stack_->objectOnTop() == closing.dialog;
+  const bool is_covered = !is_on_top && dialogs_stack_->hasObject(*closing.dialog);
+  if (is_on_top) {
     dialogs_stack_->hide(std::move(closing.on_close), timescaleOf(closing.transition));
-  } else if (isCovered) {
+  } else if (is_covered) {
     postponeClosing(std::move(closing));
   } else if (closing.on_close) {
     closing.on_close();
@@ -322,8 +322,8 @@ void Frame::closeOrPostpone(Closing closing) {
 // Lets `closeUncoveredDialog` close the dialog once it is on top again.
 void Frame::postponeClosing(Closing closing) {
   const auto earlier = std::ranges::find(postponed_closings_, closing.dialog, &Closing::dialog);
-  const bool isPostponedAlready = earlier != postponed_closings_.end();
-  if (!isPostponedAlready) {
+  const bool is_postponed_already = earlier != postponed_closings_.end();
+  if (!is_postponed_already) {
     postponed_closings_.push_back(std::move(closing));
     return;
   }
@@ -339,8 +339,8 @@ void Frame::waitModalDialogInterstateFinish(Callback on_ready) { enqueueChange(s
 
 bool Frame::isIdle() const {
   if (client_.battles.running() || player_waits) return false;
-  const bool areDialogsChanging = !queued_changes_.empty();
-  if (areDialogsChanging || dialogs_stack_->on()) return false;
+  const bool are_dialogs_changing = !queued_changes_.empty();
+  if (are_dialogs_changing || dialogs_stack_->on()) return false;
   return !screen_stack_->inTransition();
 }
 
@@ -360,11 +360,11 @@ bool Frame::isOpen(std::string_view screen) const {
 // Screens
 
 void Frame::showScreen(Screen& screen, ViewCallbacks callbacks) {
-  const auto fillAndLayout = [this, &screen, fill = std::move(callbacks.fill)] {
+  const auto fill_and_layout = [this, &screen, fill = std::move(callbacks.fill)] {
     if (fill) fill();
     layoutScreen(screen);
   };
-  callbacks.fill = fillAndLayout;
+  callbacks.fill = fill_and_layout;
 
   // Adds handlers that `onClick` has stored for this screen. `merge` keeps those that `callbacks` has
   // already.
@@ -372,8 +372,8 @@ void Frame::showScreen(Screen& screen, ViewCallbacks callbacks) {
   runtime::DisplayObject* back = screen.find("btn_back");
   if (back) callbacks.clicks.try_emplace(back, [this] { leaveScreen(); });  // unless it has a handler already
 
-  const bool isOnTop = this->screen() == &screen;
-  if (isOnTop) {
+  const bool is_on_top = this->screen() == &screen;
+  if (is_on_top) {
     screen_stack_->replace(std::move(callbacks));  // the earlier `on_closed` callbacks stay
   } else {
     client_.gui.pauseRepeatedTaps();
@@ -397,8 +397,8 @@ void Frame::leaveScreen(Callback on_closed) {
 
 void Frame::closeScreen(Screen& screen, Callback on_closed) {
   ASSERT(screen_stack_->objectsStack().front() != &screen, "the kingdom is never closed");
-  const bool isOnTop = this->screen() == &screen;
-  if (isOnTop) {
+  const bool is_on_top = this->screen() == &screen;
+  if (is_on_top) {
     client_.gui.pauseRepeatedTaps();
     screen_stack_->hide(std::move(on_closed));
   } else {
@@ -410,16 +410,16 @@ void Frame::closeScreen(Screen& screen, Callback on_closed) {
 
 void Frame::closeScreensAbove(Screen& screen, Callback on_closed) {
   ASSERT(isOpen(screen), "there is no way back to it");
-  const bool isOnTop = this->screen() == &screen;
-  if (isOnTop) {
+  const bool is_on_top = this->screen() == &screen;
+  if (is_on_top) {
     if (on_closed) on_closed();
     return;
   }
   cancelCloseCallbacks();
-  const auto closeOthers = [this, &screen, on_closed = std::move(on_closed)] {
+  const auto close_others = [this, &screen, on_closed = std::move(on_closed)] {
     closeScreensAbove(screen, on_closed);
   };
-  leaveScreen(closeOthers);  // closes the top screen, and then calls this function again for the next one
+  leaveScreen(close_others);  // closes the top screen, and then calls this function again for the next one
 }
 
 void Frame::forceCloseScreens() {
@@ -446,25 +446,25 @@ struct CloseCallbacks {
 };
 
 runtime::Done Frame::takeCloseCallback(const Screen& screen) {
-  const bool isOnTop = this->screen() == &screen;
-  if (!isOnTop) return {};
+  const bool is_on_top = this->screen() == &screen;
+  if (!is_on_top) return {};
   const auto taken = std::make_shared<CloseCallbacks>();  // lives as long as the callback that is returned
   taken->callbacks = std::exchange(screen_stack_->top().onClosed, {});
 
-  bool isAnyPending = false;  // otherwise all have been called or cancelled already
+  bool is_any_pending = false;  // otherwise all have been called or cancelled already
   for (const runtime::Done& callback : taken->callbacks) {
-    if (callback) isAnyPending = true;
+    if (callback) is_any_pending = true;
   }
-  if (!isAnyPending) return {};
+  if (!is_any_pending) return {};
   return client_.completion([taken] { taken->call(); });
 }
 
 void Frame::updatePanelAndBackground() {
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   panel.setScreenName(screen()->title());
-  const bool fillsDisplay = screen()->isMap();  // maps leave no room for the panel
-  panel.visible = !fillsDisplay;
-  wg_background_->visible = !fillsDisplay;
+  const bool fills_display = screen()->isMap();  // maps leave no room for the panel
+  panel.visible = !fills_display;
+  wg_background_->visible = !fills_display;
 }
 
 Screen* Frame::screen() const { return dynamic_cast<Screen*>(screen_stack_->objectOnTop()); }
@@ -474,18 +474,18 @@ Screen* Frame::screen() const { return dynamic_cast<Screen*>(screen_stack_->obje
 // Determines which part of the stage screens may use. They are 16:9 at most; on wider displays the background
 // fills the sides.
 void Frame::recomputeVirtualViewport(int width, int height) {
-  constexpr std::array<unsigned, 4> noInsets{};
-  safe_area_insets = client_.device.safeAreaInsets().value_or(noInsets);
+  constexpr std::array<unsigned, 4> no_insets{};
+  safe_area_insets = client_.device.safeAreaInsets().value_or(no_insets);
   const double left = safe_area_insets[0];
   const double top = safe_area_insets[1];
   const double right = safe_area_insets[2];
   const double bottom = safe_area_insets[3];
   safe_area_ = {left, top, width - left - right, height - top - bottom};
 
-  const double widestScreen = safe_area_.height * DESIGNTIME_ASPECT;
-  const double screenWidth = std::min(safe_area_.width, widestScreen);
-  const double margin = (safe_area_.width - screenWidth) / 2;  // on both sides
-  virtual_viewport_ = {safe_area_.x + margin, safe_area_.y, screenWidth, safe_area_.height};
+  const double widest_screen = safe_area_.height * DESIGNTIME_ASPECT;
+  const double screen_width = std::min(safe_area_.width, widest_screen);
+  const double margin = (safe_area_.width - screen_width) / 2;  // on both sides
+  virtual_viewport_ = {safe_area_.x + margin, safe_area_.y, screen_width, safe_area_.height};
 }
 
 // Larger stages get a lower quality, because they have more pixels to draw.
@@ -505,8 +505,8 @@ void Frame::layoutGUI(int width, int height) {
   layoutTopPanel();
   for (Stack::Element* screen : screen_stack_->objectsStack()) layoutScreen(dynamic_cast<Screen&>(*screen));
 
-  const double scaleOfDialogs = core::EvalGlobalScaleFactor(height, client_.application.device.dotsPerInch);
-  dialogs_stack_->setGlobalScale(scaleOfDialogs);
+  const double scale_of_dialogs = core::EvalGlobalScaleFactor(height, client_.application.device.dotsPerInch);
+  dialogs_stack_->setGlobalScale(scale_of_dialogs);
   dialogs_stack_->onResize(width, height);
 }
 
@@ -514,32 +514,32 @@ void Frame::layoutGUI(int width, int height) {
 // panel is stretched to 1600 units. On displays narrower than 16:9, it keeps 1280 units, which are smaller.
 void Frame::layoutTopPanel() {
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
-  const double layoutWidth = panel.bounds().x + panel.bounds().width;  // `stretch` doesn't change it
-  const bool isDisplayNarrow = safe_area_.width < safe_area_.height * DESIGNTIME_ASPECT;
-  double pixelsPerUnit = safe_area_.width / layoutWidth;
-  double panelWidth = layoutWidth;  // in units
-  if (!isDisplayNarrow) {
-    pixelsPerUnit = safe_area_.height / DESIGNTIME_HEIGHT;
-    panelWidth = safe_area_.width / pixelsPerUnit;
+  const double layout_width = panel.bounds().x + panel.bounds().width;  // `stretch` doesn't change it
+  const bool is_display_narrow = safe_area_.width < safe_area_.height * DESIGNTIME_ASPECT;
+  double pixels_per_unit = safe_area_.width / layout_width;
+  double panel_width = layout_width;  // in units
+  if (!is_display_narrow) {
+    pixels_per_unit = safe_area_.height / DESIGNTIME_HEIGHT;
+    panel_width = safe_area_.width / pixels_per_unit;
   }
 
   // The panel's background also covers the margins outside of the safe area, such as a notch.
-  const double leftMargin = safe_area_.x / pixelsPerUnit;
-  const double displayWidth = client_.application.stage.stageWidth() / pixelsPerUnit;
-  panel.stretch(panelWidth, leftMargin, displayWidth);
-  panel.setScale(pixelsPerUnit);
+  const double left_margin = safe_area_.x / pixels_per_unit;
+  const double display_width = client_.application.stage.stageWidth() / pixels_per_unit;
+  panel.stretch(panel_width, left_margin, display_width);
+  panel.setScale(pixels_per_unit);
   panel.setPosition({safe_area_.x, safe_area_.y});
 }
 
 // Scales the screen to the width of the viewport, and lets it arrange its controls for the remaining height.
 void Frame::layoutScreen(Screen& screen) {
   const Rectangle& bounds = screen.bounds();
-  const double designWidth = bounds.x + bounds.width;
-  const double scale = virtual_viewport_.width / designWidth;
+  const double design_width = bounds.x + bounds.width;
+  const double scale = virtual_viewport_.width / design_width;
   screen.setScale(scale);
   screen.setPosition({virtual_viewport_.x, virtual_viewport_.y});
-  const double availableHeight = virtual_viewport_.height / scale;  // in units of the layout
-  screen.layoutControls(availableHeight);
+  const double available_height = virtual_viewport_.height / scale;  // in units of the layout
+  screen.layoutControls(available_height);
 }
 
 double Frame::dialogScale() const { return dialogs_stack_->globalScale(); }

@@ -16,9 +16,10 @@ using platform::LoginPlatform;
 using runtime::Record;
 
 // All in milliseconds
-static constexpr double betweenLoginAttempts = 50, pauseBeforeRepeating = 1000, untilLoginIsRepeated = 10000,
-                        pushIdDelay = 10000, untilDelayIsExplained = 5000;
-static constexpr int maxProfileRequests = 10;  // to a social network
+static constexpr double between_login_attempts = 50, pause_before_repeating = 1000,
+                        until_login_is_repeated = 10000, push_id_delay = 10000,
+                        until_delay_is_explained = 5000;
+static constexpr int max_profile_requests = 10;  // to a social network
 
 Launcher::Launcher(Client& client, EnterLobby entered)
     : client_(client), enter_lobby_(std::move(entered)), later_(client.application.timers) {}
@@ -28,13 +29,13 @@ void Launcher::start() {
   makeAccounts();
   accounts_to_try_ = accountsToTry();
   // The store comes first, because the lobby shows its prices.
-  const auto storePricesAndLogIn = [this](const std::string* priceList) {
+  const auto store_prices_and_log_in = [this](const std::string* price_list) {
     Record prices;  // null if the store has no price list
-    if (priceList) prices = runtime::parseOrNull(*priceList);
+    if (price_list) prices = runtime::parseOrNull(*price_list);
     client_.store_prices = runtime::share(std::move(prices));
     nextLoginAttempt();
   };
-  client_.device.initializeInAppPurchase(storePricesAndLogIn);
+  client_.device.initializeInAppPurchase(store_prices_and_log_in);
 }
 
 // Accounts
@@ -65,8 +66,8 @@ UserAccountBundle Launcher::deviceAccount() {
   UserAccountBundle account;
   account.title = language.tr("Локальный", "Local Device");
 
-  const bool isOnSteam = client_.device.appPlatform() == ApplicationPlatform::STEAM;
-  if (isOnSteam) {
+  const bool is_on_steam = client_.device.appPlatform() == ApplicationPlatform::STEAM;
+  if (is_on_steam) {
     account.social_api = steamNetwork();
     const Record proof = runtime::member(client_.device.loggedIn(), "proof");  // of the player's identity
     account.login_api = std::make_shared<platform::AutoLoginPlatformAPI>(LoginPlatform::STEAM, proof);
@@ -75,8 +76,8 @@ UserAccountBundle Launcher::deviceAccount() {
 
   const std::string player(language.tr("Игрок", "Player"));
   account.social_api = std::make_shared<platform::DummySocialAPI>(platform::deviceUser(device_id, player));
-  const bool isAndroid = client_.device.os() == platform::OS::ANDROID;
-  const std::uint32_t login_platform = isAndroid ? LoginPlatform::ANDROIDDEVICE : LoginPlatform::APPLEDEVICE;
+  const bool is_android = client_.device.os() == platform::OS::ANDROID;
+  const std::uint32_t login_platform = is_android ? LoginPlatform::ANDROIDDEVICE : LoginPlatform::APPLEDEVICE;
   account.login_api =
       std::make_shared<platform::AutoLoginPlatformAPI>(login_platform, platform::deviceProof(device_id));
   return account;
@@ -99,10 +100,10 @@ std::shared_ptr<platform::SteamSocialAPI> Launcher::steamNetwork() {
 // The order in which accounts are tried. The device's own is the last, because it never rejects the player.
 std::vector<const UserAccountBundle*> Launcher::accountsToTry() const {
   std::vector<const UserAccountBundle*> order;
-  const auto add = [&](std::uint32_t platform, bool onlyIfLoggedIn) {
+  const auto add = [&](std::uint32_t platform, bool only_if_logged_in) {
     for (const UserAccountBundle& account : accounts_) {
       if (account.login_api->loginPlatform() != platform) continue;
-      if (onlyIfLoggedIn && !account.social_api->userLoggedIn()) continue;
+      if (only_if_logged_in && !account.social_api->userLoggedIn()) continue;
       order.push_back(&account);
     }
   };
@@ -113,10 +114,10 @@ std::vector<const UserAccountBundle*> Launcher::accountsToTry() const {
 
   // The account of the last login moves to the front.
   const std::uint32_t last_platform = LoginPlatform::valueOf(client_.options.last_account_id.get());
-  const auto wasUsedLast = [last_platform](const UserAccountBundle* account) {
+  const auto was_used_last = [last_platform](const UserAccountBundle* account) {
     return account->login_api->loginPlatform() == last_platform;
   };
-  const auto last_used = std::find_if(order.begin(), order.end(), wasUsedLast);
+  const auto last_used = std::find_if(order.begin(), order.end(), was_used_last);
   if (last_used != order.end()) {
     const UserAccountBundle* account = *last_used;
     order.erase(last_used);
@@ -128,10 +129,10 @@ std::vector<const UserAccountBundle*> Launcher::accountsToTry() const {
 // Tries to log in to the first account of `accounts_to_try_`. If it rejects the player, continues with the
 // next.
 void Launcher::nextLoginAttempt() {
-  const auto tryFirstAccount = [this] {
+  const auto try_first_account = [this] {
     const UserAccountBundle& account = *accounts_to_try_.front();  // owned by `accounts_`
-    const bool isLastAccount = accounts_to_try_.size() == 1;
-    if (!isLastAccount) accounts_to_try_.erase(accounts_to_try_.begin());  // the last one is always retried
+    const bool is_last_account = accounts_to_try_.size() == 1;
+    if (!is_last_account) accounts_to_try_.erase(accounts_to_try_.begin());  // the last one is always retried
 
     const auto on_result = [this, &account](const std::optional<User>& user) {
       if (user) {
@@ -142,7 +143,7 @@ void Launcher::nextLoginAttempt() {
     };
     tryToLogin(account, on_result);
   };
-  later_.after(betweenLoginAttempts, tryFirstAccount);
+  later_.after(between_login_attempts, try_first_account);
 }
 
 // Called when the server has accepted the player. Fetches the player's data and shows the lobby.
@@ -152,15 +153,15 @@ void Launcher::finishFirstLogin(const UserAccountBundle& account, const User& us
   client_.device.setFallbackPayload(platform::InappPurchaseAttachment::MakePayload(login_platform, user.uid));
   client_.options.setAccountId(user.uid);  // selects this account's options and unanswered requests
   // Reports after a while under which id the device receives push notifications.
-  push_id_report_ = {client_.application.timers, pushIdDelay, [this] { sendPushId(); }};
+  push_id_report_ = {client_.application.timers, push_id_delay, [this] { sendPushId(); }};
   fetchOwnData(user, /*relog=*/false, /*on_done=*/{});
 }
 
 // `account` is one of `accounts_`, which exist as long as the launcher, so the callback may refer to it.
 void Launcher::switchAccount(const UserAccountBundle& account, std::function<void(bool)> answer) {
   const auto on_result = [this, &account, answer = std::move(answer)](const std::optional<User>& user) {
-    const bool isRejected = !user;
-    if (isRejected) {
+    const bool is_rejected = !user;
+    if (is_rejected) {
       account.login_api->logout();  // otherwise the next start might try this account first
       return answer(false);
     }
@@ -174,8 +175,8 @@ void Launcher::switchAccount(const UserAccountBundle& account, std::function<voi
 // Logs in to the account's platform, and with its proof to the game server. `account` is one of `accounts_`,
 // so the callback may refer to it.
 void Launcher::tryToLogin(const UserAccountBundle& account, LoginCallback answer) {
-  const auto on_result = [this, &account, answer = std::move(answer)](bool loggedIn, const Record& proof) {
-    if (!loggedIn) return answer(std::nullopt);
+  const auto on_result = [this, &account, answer = std::move(answer)](bool logged_in, const Record& proof) {
+    if (!logged_in) return answer(std::nullopt);
     requestProfile(account, runtime::share(proof), answer);
   };
   account.login_api->login(on_result);
@@ -185,62 +186,63 @@ void Launcher::tryToLogin(const UserAccountBundle& account, LoginCallback answer
 // for the device's own account.
 void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordPtr proof,
                               LoginCallback answer, int attempt) {
-  const auto handleProfile = [=, this, &account](const std::optional<User>& user) {
+  const auto handle_profile = [=, this, &account](const std::optional<User>& user) {
     if (user) {
       const Login login{&account, proof, *user};
       return connect(login, answer);
     }
 
     client_.track.CustomEvent(platform::Metric::REQUEST_MY_PROFILE_FAILED);
-    const bool isDeviceAccount = &account == &accounts_.front();
-    const bool givesUp = attempt >= maxProfileRequests && !isDeviceAccount;
-    if (givesUp) {
+    const bool is_device_account = &account == &accounts_.front();
+    const bool gives_up = attempt >= max_profile_requests && !is_device_account;
+    if (gives_up) {
       client_.application.log.write(account.title + " returned no player id: login rejected");
       return answer(std::nullopt);
     }
     client_.application.log.once(account.title + ": waiting for the player's profile in this network");
     const auto retry = [=, this, &account] { requestProfile(account, proof, answer, attempt + 1); };
-    later_.after(pauseBeforeRepeating, retry);
+    later_.after(pause_before_repeating, retry);
   };
-  account.social_api->requestUserLoggedIn(handleProfile);
+  account.social_api->requestUserLoggedIn(handle_profile);
 }
 
 // Replaces the current login, if there is one. `answer` is called once, after the first login or when it has
 // failed for good, but not if the game needs an update. A lost connection repeats the login by itself.
-void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
+void Launcher::connect(const Login& new_login, const LoginCallback& answer) {
   const Login previous = login_;  // restored after a rejection; without an account at the first login
-  login_ = newLogin;
+  login_ = new_login;
   replaceConnection();
-  const auto explainThatServerIsUnreachable = [this] {
+  const auto explain_that_server_is_unreachable = [this] {
     explainDelay({"Сервер недоступен. Игра продолжает попытки.",
                   "The server can't be reached. The game keeps trying."});
   };
-  unreachable_notice_ = {client_.application.timers, untilDelayIsExplained, explainThatServerIsUnreachable};
+  unreachable_notice_ = {client_.application.timers, until_delay_is_explained,
+                         explain_that_server_is_unreachable};
 
   // Whether the login has succeeded once. The connection may repeat it later. Shared by the two callbacks.
-  const auto hasLoggedIn = std::make_shared<bool>(false);
-  const auto handleConnection = [=, this](bool isReconnection) {
-    if (isReconnection) return;
+  const auto has_logged_in = std::make_shared<bool>(false);
+  const auto handle_connection = [=, this](bool is_reconnection) {
+    if (is_reconnection) return;
     hideDelay();
-    *hasLoggedIn = true;
-    const bool hasChangedAccount = previous.account && previous.account != login_.account;
-    if (hasChangedAccount) previous.account->login_api->logout();
+    *has_logged_in = true;
+    const bool has_changed_account = previous.account && previous.account != login_.account;
+    if (has_changed_account) previous.account->login_api->logout();
     later_.inNextTurn([user = login_.user, answer] { answer(user); });
   };
   // Also called if a repeated login is rejected.
-  const auto handleLoginError = [=, this](const std::string& error) {
+  const auto handle_login_error = [=, this](const std::string& error) {
     hideDelay();
     client_.application.log.once("The server refuses the login: " + error);
     if (error == "update_required") {
       askForUpdate();
-    } else if (!*hasLoggedIn) {
+    } else if (!*has_logged_in) {
       handleRejection(error, previous, answer);
     } else if (error != "later") {  // after that error, the connection repeats the login by itself
       endSession("server.error", {{"__error_code", error}});
     }
     return false;  // the connection mustn't retry at once
   };
-  client_.server.transport->start(handleConnection, handleLoginError);
+  client_.server.transport->start(handle_connection, handle_login_error);
 }
 
 // Describes the current login for the connection: which server to ask, and who the player is.
@@ -278,33 +280,33 @@ void Launcher::replaceConnection() {
       std::make_shared<net::BayeuxServerBackend>(client_.application, client_.http, client_.web, config);
   transport->askIfFighting = [this] { return client_.battles.running(); };
 
-  const auto handlePush = [this](const Record& push) {
+  const auto handle_push = [this](const Record& push) {
     const std::string cmd = runtime::toText(runtime::member(push, "__cmd"));
-    const bool endsSession =
+    const bool ends_session =
         cmd == "server.error" || cmd == "session.conflict" || cmd == "session.admin_closed";
-    if (endsSession) endSession(cmd, push);
+    if (ends_session) endSession(cmd, push);
   };
-  push_listener_ = transport->notifications.add(handlePush);
+  push_listener_ = transport->notifications.add(handle_push);
 }
 
 // Called when the game server has rejected the current login. `previous` is the login that it should have
 // replaced. It has no account if this is the first login since the game's start.
 void Launcher::handleRejection(const std::string& error, const Login& previous, const LoginCallback& answer) {
-  const bool isAccountSwitch = previous.account != nullptr;
-  const bool isTemporary = error == "later";
-  const bool isDeviceAccount = login_.account == &accounts_.front();
-  if (isAccountSwitch) {
+  const bool is_account_switch = previous.account != nullptr;
+  const bool is_temporary = error == "later";
+  const bool is_device_account = login_.account == &accounts_.front();
+  if (is_account_switch) {
     // Whatever the error is, the player can go on with the previous account.
     later_.inNextTurn([=, this] { returnToAccount(previous, answer); });
-  } else if (isTemporary) {
+  } else if (is_temporary) {
     // The connection repeats the login by itself, and then calls `answer`.
     explainDelay({"Сервер пока не может вас впустить. Игра спросит его снова.",
                   "The server can't let you in right now. The game will ask again."});
-  } else if (isDeviceAccount) {
+  } else if (is_device_account) {
     // Unlike others, the device's own account isn't given up. Its login is repeated here.
     explainDelay({"Сервер не узнает это устройство. Игра спросит его снова.",
                   "The server doesn't know this device. The game will ask again."});
-    later_.after(untilLoginIsRepeated, [=, this] {
+    later_.after(until_login_is_repeated, [=, this] {
       const Login login = login_;
       login_ = {};  // otherwise `connect` would take it for the previous login
       connect(login, answer);
@@ -321,11 +323,11 @@ void Launcher::handleRejection(const std::string& error, const Login& previous, 
 void Launcher::returnToAccount(const Login& previous, const LoginCallback& answer) {
   // Forgets the rejected login. Otherwise `connect` would return to it if the server rejects this one, too.
   login_ = {};
-  const auto reportRejection = [answer] { answer(std::nullopt); };
+  const auto report_rejection = [answer] { answer(std::nullopt); };
   const auto on_result = [=, this](const std::optional<User>& user) {
-    const bool isRejectedToo = !user;
-    if (isRejectedToo) return reportRejection();
-    fetchOwnData(*user, /*relog=*/true, /*on_done=*/reportRejection);
+    const bool is_rejected_too = !user;
+    if (is_rejected_too) return report_rejection();
+    fetchOwnData(*user, /*relog=*/true, /*on_done=*/report_rejection);
   };
   connect(previous, on_result);
 }
@@ -345,12 +347,12 @@ void Launcher::hideDelay() {
 //                                          with referrer   without
 //   login of another platform              "fb_ad7"        "fb"
 //   login of the platform the game is on   "ad7"           "default_en_US"
-std::optional<std::string> Launcher::trafficMark(std::uint32_t loginPlatform) const {
-  const std::string login(LoginPlatform::shortcodes[loginPlatform]);
+std::optional<std::string> Launcher::trafficMark(std::uint32_t login_platform) const {
+  const std::string login(LoginPlatform::shortcodes[login_platform]);
   const std::optional<std::string> referrer = client_.device.installSourceReferrer();
-  const bool isOwnPlatform = login == ApplicationPlatform::shortcodes[client_.device.appPlatform()];
-  if (!isOwnPlatform && referrer) return login + "_" + *referrer;
-  if (!isOwnPlatform) return login;
+  const bool is_own_platform = login == ApplicationPlatform::shortcodes[client_.device.appPlatform()];
+  if (!is_own_platform && referrer) return login + "_" + *referrer;
+  if (!is_own_platform) return login;
   if (referrer) return referrer;
 
   std::string language = client_.application.device.language;  // such as "en-US"
@@ -387,8 +389,8 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
   const std::string title(client_.language.tr(notice.title));
   const std::string error_code = runtime::toText(runtime::member(push, "__error_code"));
   const std::string text = client_.language.tr(notice.text, {error_code});
-  const bool isFault = cmd == "server.error";
-  if (isFault) client_.track.CustomEvent(platform::Metric::SERVER_ERROR);
+  const bool is_fault = cmd == "server.error";
+  if (is_fault) client_.track.CustomEvent(platform::Metric::SERVER_ERROR);
   if (cmd == "session.conflict") client_.track.CustomEvent(platform::Metric::SESSION_CONFLICT);
 
   client_.server.Suspend();  // no more requests are sent
@@ -396,17 +398,17 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
   unreachable_notice_.cancel();
   if (client_.device.mobile()) client_.application.canExecuteInBackground = false;
 
-  const bool isLoading = client_.preloader != nullptr;
-  if (isLoading) {
+  const bool is_loading = client_.preloader != nullptr;
+  if (is_loading) {
     client_.server.transport->stop();  // otherwise the connection might still log in
-    const auto exitOnClick = [this](bool hasClicked) {
-      if (hasClicked) client_.exit();
+    const auto exit_on_click = [this](bool has_clicked) {
+      if (has_clicked) client_.exit();
     };
-    return showPermanentAlert(title, text, exitOnClick);
+    return showPermanentAlert(title, text, exit_on_click);
   }
   client_.frame.forceCloseScreens();
   std::function<void()> exit;  // not set after a server error or on iOS: the notice then has no button
-  if (!isFault && client_.canExit()) exit = [this] { client_.exit(); };
+  if (!is_fault && client_.canExit()) exit = [this] { client_.exit(); };
   client_.requests.showFatalNotice(title, text, exit);
 }
 
@@ -414,19 +416,19 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
 void Launcher::askForUpdate() {
   const std::string title(client_.language.tr("ВНИМАНИЕ!", "ATTENTION!"));
   const std::string text(client_.language.tr("Необходимо обновить приложение.", "The game needs an update."));
-  const auto openStore = [this](bool) { client_.device.redirectUserToStore(client_.config.MARKET_URL); };
-  showPermanentAlert(title, text, openStore);
+  const auto open_store = [this](bool) { client_.device.redirectUserToStore(client_.config.MARKET_URL); };
+  showPermanentAlert(title, text, open_store);
 }
 
 // Shows the alert again each time it is closed, because the player can do nothing else. `on_close` is called
 // each time, with false if the device can't show alerts.
 void Launcher::showPermanentAlert(std::string title, std::string text,
-                                  std::function<void(bool hasClicked)> on_close) {
+                                  std::function<void(bool has_clicked)> on_close) {
   const auto on_button = [=, this](int button) {
-    const bool hasClicked = button >= 0;  // negative if the device can't show alerts
-    on_close(hasClicked);
-    if (!hasClicked) return;
-    later_.after(pauseBeforeRepeating, [=, this] { showPermanentAlert(title, text, on_close); });
+    const bool has_clicked = button >= 0;  // negative if the device can't show alerts
+    on_close(has_clicked);
+    if (!has_clicked) return;
+    later_.after(pause_before_repeating, [=, this] { showPermanentAlert(title, text, on_close); });
   };
   client_.device.alertDialog(on_button, title, text, "OK");
 }
@@ -437,21 +439,21 @@ void Launcher::showPermanentAlert(std::string title, std::string text,
 // the player has switched to this account. `on_done` may be empty.
 void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> on_done) {
   const auto retry = [=, this] { fetchOwnData(user, relog, on_done); };
-  const auto retryLater = [=, this] { later_.after(pauseBeforeRepeating, retry); };
-  const auto handleAnswer = [=, this](const runtime::RecordPtr& data) {
-    if (!data) return retryLater();
-    const bool isUsable = enter_lobby_(user, data, relog);
-    if (!isUsable) return askToTryAgain(retry);
+  const auto retry_later = [=, this] { later_.after(pause_before_repeating, retry); };
+  const auto handle_answer = [=, this](const runtime::RecordPtr& data) {
+    if (!data) return retry_later();
+    const bool is_usable = enter_lobby_(user, data, relog);
+    if (!is_usable) return askToTryAgain(retry);
     if (on_done) on_done();
   };
 
   // Unanswered reports are sent again here, because the server ends the player's last duel with this request.
   const Record duel_reports = client_.requests.storedReports("duel.commands");
   net::SentRequest request = client_.server.transport->enqueueRequest(
-      "users.fetch_own_data", {{"duel_reports", duel_reports}}, handleAnswer);
+      "users.fetch_own_data", {{"duel_reports", duel_reports}}, handle_answer);
   if (!request.sent()) {
     request.ignoreAnswer();
-    retryLater();
+    retry_later();
   }
 }
 

@@ -78,9 +78,10 @@ class Launcher {
   void sendPushId();
   void endSession(const std::string& cmd, const runtime::Record& push);
   void askForUpdate();
-  void showPermanentAlert(std::string title, std::string text, std::function<void(bool hasClicked)> on_close);
+  void showPermanentAlert(std::string title, std::string text,
+                          std::function<void(bool has_clicked)> on_close);
   void askToTryAgain(std::function<void()> retry);
-  std::optional<std::string> trafficMark(std::uint32_t loginPlatform) const;
+  std::optional<std::string> trafficMark(std::uint32_t login_platform) const;
 
   Client& client_;
   EnterLobby enter_lobby_;

@@ -25,8 +25,8 @@ static lobby::Client::Options optionsOf(const std::vector<std::string>& words) {
     if (!is_known || !has_value) {
       throw runtime::WrongOption("unknown option or missing value: " + name + "; --help lists the options");
     }
-    const auto& setOption = setter->second;
-    setOption(words[i + 1]);
+    const auto& set_option = setter->second;
+    set_option(words[i + 1]);
   }
   return options;
 }

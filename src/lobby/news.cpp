@@ -49,13 +49,13 @@ void News::repeatTimeSync() {
 void News::initServerCallbacks() {
   net::BayeuxServerBackend& connection = *client_.server.transport;
   // Pushes get lost while the connection is broken or the device is in standby.
-  const auto catchUp = [this] {
+  const auto catch_up = [this] {
     repeatTimeSync();  // at once, because a lesson or a battle may delay `renewSessionWhenFree`
     client_.requests.renewSessionWhenFree();
   };
-  reconnections_ = connection.reconnections.add(catchUp);
+  reconnections_ = connection.reconnections.add(catch_up);
 
-  const auto handlePush = [this](const Record& push) {
+  const auto handle_push = [this](const Record& push) {
     const std::string cmd = runtime::toText(member(push, "__cmd"));
     try {
       processServerNotification(cmd, push);
@@ -63,7 +63,7 @@ void News::initServerCallbacks() {
       client_.application.log.write("the push " + cmd + " is invalid: " + error.what());
     }
   };
-  notifications_ = connection.notifications.add(handlePush);
+  notifications_ = connection.notifications.add(handle_push);
 }
 
 // Pushes
@@ -118,14 +118,14 @@ void News::loadSocialUsermaps() {
   platform::ISocialNetworkAPI& network = *client_.launcher.currentAccount()->social_api;
   const std::weak_ptr<GameSession> session = client_.session;
   // First those who have authorized the game, then all. A list isn't set if the network doesn't answer.
-  const auto requestAll = [=, &network, this](const std::optional<Users>& authorized_friends) {
+  const auto request_all = [=, &network, this](const std::optional<Users>& authorized_friends) {
     const Users authorized = authorized_friends.value_or(Users());
     const auto show = [=, this](const std::optional<Users>& all_friends) {
       showFriendsAndFindPlayers(session, authorized, all_friends.value_or(Users()));
     };
     network.requestFriendList(show);
   };
-  network.requestAppFriendList(requestAll);
+  network.requestAppFriendList(request_all);
 }
 
 // Friends who have authorized the game may never have played it. So the game server is asked who has, and the
@@ -136,10 +136,10 @@ void News::showFriendsAndFindPlayers(const std::weak_ptr<GameSession>& session, 
   const bool is_session_over = session.lock() != client_.session;
   if (is_session_over || authorized.empty()) return;
 
-  const auto showPlayers = [=, this](const std::optional<Users>& players) {
+  const auto show_players = [=, this](const std::optional<Users>& players) {
     showFriends(session, players.value_or(authorized), all);
   };
-  platform::findPlayers(*client_.server.transport, authorized, showPlayers);
+  platform::findPlayers(*client_.server.transport, authorized, show_players);
 }
 
 // `players` are those friends who play the game. Does nothing if the player has switched to another account
@@ -168,13 +168,13 @@ void News::requestSocialUserProfiles(const std::vector<std::string>& uids, std::
   if (unknown.empty()) return on_end(true);
 
   const std::weak_ptr<GameSession> session = client_.session;
-  const auto handleProfiles = [session, on_end = std::move(on_end)](const std::optional<Users>& users) {
+  const auto handle_profiles = [session, on_end = std::move(on_end)](const std::optional<Users>& users) {
     const std::shared_ptr<GameSession> requesting_session = session.lock();  // null after a new login
     if (requesting_session && users) storeProfiles(*requesting_session, *users);
     const bool has_answered = users.has_value();
     on_end(has_answered);
   };
-  client_.launcher.currentAccount()->social_api->requestUsers(handleProfiles, unknown);
+  client_.launcher.currentAccount()->social_api->requestUsers(handle_profiles, unknown);
 }
 
 }  // namespace lobby

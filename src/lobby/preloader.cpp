@@ -4,7 +4,7 @@
 
 namespace lobby {
 
-static constexpr double designHeight = 621;
+static constexpr double design_height = 621;
 
 // Moves the pivot to the object's middle, but not the object.
 static runtime::DisplayObject& centered(runtime::DisplayObject& object) {
@@ -69,7 +69,7 @@ void PreloaderScreen::animate(double seconds) {
 // puts it into the middle.
 void PreloaderScreen::layout() {
   const runtime::Stage& stage = gui.application.stage;
-  const double scale = stage.stageHeight() / designHeight;
+  const double scale = stage.stageHeight() / design_height;
   const double width = bounds().width * scale;
   setScale(scale);
   x = (stage.stageWidth() - width) / 2;

@@ -142,12 +142,12 @@ void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing,
   };
 
   const core::Language& language = client_.language;
-  const auto inWords = [&](std::uint32_t amount, GrammaticalCase grammatical_case) {
+  const auto in_words = [&](std::uint32_t amount, GrammaticalCase grammatical_case) {
     return core::FormatVerbalPrice(language, CurrencyType::CURRENCY_EMERALDS,
                                    static_cast<std::int32_t>(amount), grammatical_case);
   };
-  const std::string missing_emeralds = inWords(missing, GrammaticalCase::genitive);  // such as "5 emeralds"
-  const std::string needed_emeralds = inWords(price, GrammaticalCase::accusative);
+  const std::string missing_emeralds = in_words(missing, GrammaticalCase::genitive);  // such as "5 emeralds"
+  const std::string needed_emeralds = in_words(price, GrammaticalCase::accusative);
   const std::string question =
       language.tr("Вам не хватает %1, чтобы оплатить счет в %2. Пополнить счет прямо сейчас?",
                   "You are %1 short of the price of %2. Do you want to get more now?",

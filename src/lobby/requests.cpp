@@ -18,7 +18,7 @@ namespace lobby {
 using gui::LAYER, gui::Symbol;
 
 // Seconds
-static constexpr double untilWaitingIsShown = 1.5, untilFailure = 7, decisionRetryDelay = 0.2;
+static constexpr double until_waiting_is_shown = 1.5, until_failure = 7, decision_retry_delay = 0.2;
 
 // A request that the player waits for, until its callback has been called.
 class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequest> {
@@ -41,13 +41,13 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     // If the player has made the same decision before, without an answer, this returns the earlier request.
     decision_ = unanswered_requests_.beginDecision(cmd, std::move(params));
     price_ = price;
-    const auto sendWithoutDelay = [this] {
+    const auto send_without_delay = [this] {
       next_attempt_at_ = 0;
       sendDecision();
     };
     // After a reconnection, the messages that others send again come first, such as those of a duel.
     reconnection_listener_ = client_.server.transport->reconnections.add(
-        sendWithoutDelay, /*priority=*/Unanswered::afterResentMessages);
+        send_without_delay, /*priority=*/Unanswered::after_resent_messages);
     sendDecision();
     waitForAnswer();
   }
@@ -56,8 +56,8 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
   // the callback is called twice: with null when the notice is closed, and later with the answer.
   void startReport(const std::string& cmd, runtime::Record params) {
     const std::weak_ptr<AwaitedRequest> self = weak_from_this();
-    const auto handleReportAnswer = [self, callback = callback_](const runtime::RecordPtr& answer,
-                                                                 bool refused) {
+    const auto handle_report_answer = [self, callback = callback_](const runtime::RecordPtr& answer,
+                                                                   bool refused) {
       // When the player has closed the notice, `end` clears `callback_`, and this object is destroyed.
       const std::shared_ptr<AwaitedRequest> request = self.lock();
       const bool is_notice_closed = !request || !request->callback_;
@@ -67,7 +67,7 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
         callback(answer);
       }
     };
-    unanswered_requests_.report(cmd, std::move(params), handleReportAnswer);
+    unanswered_requests_.report(cmd, std::move(params), handle_report_answer);
     waitForAnswer();
   }
 
@@ -87,7 +87,7 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     if (is_report) return;  // `unanswered_requests_` sends reports
     const bool is_on_its_way = sent_decision_.sent();
     if (is_on_its_way || seconds_waited_ < next_attempt_at_) return;
-    next_attempt_at_ = seconds_waited_ + decisionRetryDelay;
+    next_attempt_at_ = seconds_waited_ + decision_retry_delay;
 
     // Earlier reports and updates of the session are sent first. This decision follows in a later frame.
     unanswered_requests_.sendPending();
@@ -157,12 +157,12 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     last_update_ = now;
     seconds_waited_ += time_passed / 1000;
 
-    const bool must_show_box = seconds_waited_ > untilWaitingIsShown && !isBoxShown();
+    const bool must_show_box = seconds_waited_ > until_waiting_is_shown && !isBoxShown();
     if (must_show_box) {
       showBox();
       status_box_.onShow();
       if (isOfflineReport()) return showFailure(/*refused=*/false);
-    } else if (seconds_waited_ > untilFailure) {
+    } else if (seconds_waited_ > until_failure) {
       return showFailure(/*refused=*/false);
     }
     sendDecision();
@@ -207,11 +207,11 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
   // While `status_box_` shows the failure, the player can only use this box, a dialog that was opened after
   // the request, and alerts of the device, which aren't among the lobby's views.
   void blockOtherViews() {
-    const auto stopIfBlocked = [this](runtime::PointerEvent& event) {
+    const auto stop_if_blocked = [this](runtime::PointerEvent& event) {
       if (!event.target || !isBlocked(*event.target)) return;
       event.stop();
     };
-    pointer_filter_ = client_.application.stage.pointerFilter.add(stopIfBlocked);
+    pointer_filter_ = client_.application.stage.pointerFilter.add(stop_if_blocked);
   }
 
   // Whether the player can't use this object while `status_box_` shows the failure.
@@ -330,14 +330,14 @@ Requests::~Requests() = default;
 // stores what any answer may contain.
 std::shared_ptr<Requests::AwaitedRequest> Requests::startRequest(AnswerCallback callback) {
   ASSERT(!awaited_request_, "a request is waited for already");
-  const auto applyAndCallBack = [this, callback = std::move(callback)](const runtime::RecordPtr& answer) {
+  const auto apply_and_call_back = [this, callback = std::move(callback)](const runtime::RecordPtr& answer) {
     if (answer) {
       client_.application.errors.guard([&] { storeNewTrophyChest(client_, *answer); });
       client_.session->updateQuest(runtime::member(*answer, "quest_update"));
     }
     callback(answer);
   };
-  awaited_request_ = std::make_shared<AwaitedRequest>(*this, applyAndCallBack);
+  awaited_request_ = std::make_shared<AwaitedRequest>(*this, apply_and_call_back);
   return awaited_request_;
 }
 
@@ -452,12 +452,12 @@ void Requests::showConfirmationBox(std::optional<std::string_view> title, std::s
   // Copies the texts, since earlier questions may be shown first.
   const std::optional<std::string> title_text(title);
   const std::string message_text(message);
-  const auto closeAndAnswer = [this, &box, on_result](bool yes) {
+  const auto close_and_answer = [this, &box, on_result](bool yes) {
     client_.frame.closeModalDialog(box, [on_result, yes] { on_result(yes); });
   };
-  const auto show = [this, &box, title_text, message_text, closeAndAnswer] {
-    client_.frame.onClick(box.btn_yes, [closeAndAnswer] { closeAndAnswer(true); });
-    client_.frame.onClick(box.btn_no, [closeAndAnswer] { closeAndAnswer(false); });
+  const auto show = [this, &box, title_text, message_text, close_and_answer] {
+    client_.frame.onClick(box.btn_yes, [close_and_answer] { close_and_answer(true); });
+    client_.frame.onClick(box.btn_no, [close_and_answer] { close_and_answer(false); });
     box.fillup(title_text, message_text);
     client_.frame.showModalDialog(box);
   };

@@ -60,10 +60,10 @@ void StartupChecklist::checkBan() {
 // If the player has opened the game from a friend's message, its parameters contain the friend's uid.
 void StartupChecklist::checkKeyRequest() {
   std::string requester;
-  const auto readParameter = [&](const std::string& key, const std::string& value) {
+  const auto read_parameter = [&](const std::string& key, const std::string& value) {
     if (key == "key_req") requester = value;
   };
-  client_.launcher.currentAccount()->social_api->parseStartupArguments(readParameter);
+  client_.launcher.currentAccount()->social_api->parseStartupArguments(read_parameter);
   if (requester.empty()) return next();
 
   const auto on_end = [this, requester](bool) { offerKey(requester); };
@@ -128,11 +128,11 @@ void StartupChecklist::postReply(const std::string& requester) {
 void StartupChecklist::checkKeysReceived() {
   const std::vector<std::string>& senders = client_.session->chestkey_senders;
   if (senders.empty()) return next();
-  const auto showNotice = [this](bool) {
+  const auto show_notice = [this](bool) {
     const std::string_view title = client_.language.tr("КЛЮЧИ", "TROPHY KEYS");
     client_.requests.showNoticeBox(title, noticeOfKeys(), /*callback=*/[this] { next(); });
   };
-  news_.requestSocialUserProfiles(senders, showNotice);  // for the senders' names
+  news_.requestSocialUserProfiles(senders, show_notice);  // for the senders' names
 }
 
 // Says how many keys the player has received, and from whom.
@@ -203,7 +203,7 @@ void StartupChecklist::checkDailyBonus() {
 void StartupChecklist::greetNewDay() {
   const std::weak_ptr<GameSession> session = client_.session;
   // Called in each frame, until the bonus has been shown or there is none any more.
-  const auto showBonusOnceIdle = [this, session] {
+  const auto show_bonus_once_idle = [this, session] {
     constexpr bool call_again = true, done = false;
     const bool is_session_over = client_.session != session.lock();
     if (is_session_over) return done;
@@ -217,7 +217,7 @@ void StartupChecklist::greetNewDay() {
     showDailyBonus(client_, /*on_end=*/client_.completion([] {}));
     return done;
   };
-  client_.loop.task.runNamedEachFrame(/*name=*/"new_day", showBonusOnceIdle);
+  client_.loop.task.runNamedEachFrame(/*name=*/"new_day", show_bonus_once_idle);
 }
 
 // Delivers a purchase that the player has paid for before this login.
@@ -230,7 +230,7 @@ void StartupChecklist::checkStoreTransaction() {
 // Begins the lesson that the player has to take, if there is one. Lessons don't begin before the reports of
 // the program's last run have been answered. These may contain the end of a lesson or a purchase for it.
 void StartupChecklist::checkTutorial() {
-  const auto beginLessonOrGoOn = [this] {
+  const auto begin_lesson_or_go_on = [this] {
     // Continues the lesson in which the game was closed, or begins the first one unless it is passed.
     client_.navigator.tryToLaunchTutorial(TutorialStages::STAGE_FIRST_DUEL);
     if (!client_.frame.tutorialRuns()) next();
@@ -239,20 +239,20 @@ void StartupChecklist::checkTutorial() {
   const bool has_passed_first_lesson =
       client_.session->user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL);
   const bool is_lesson_due = has_unfinished_lesson || !has_passed_first_lesson;
-  if (!is_lesson_due) return beginLessonOrGoOn();
+  if (!is_lesson_due) return begin_lesson_or_go_on();
   const bool are_reports_answered = client_.requests.trySync();  // sends them if not
-  if (are_reports_answered) return beginLessonOrGoOn();
+  if (are_reports_answered) return begin_lesson_or_go_on();
 
   // Waits for the answers, and until the player is idle in the kingdom.
   const std::weak_ptr<GameSession> session = client_.session;
-  client_.loop.task.runEachFrame([this, beginLessonOrGoOn, session] {
+  client_.loop.task.runEachFrame([this, begin_lesson_or_go_on, session] {
     constexpr bool call_again = true, done = false;
     const bool is_session_over = session.lock() != client_.session;
     if (is_session_over) return done;
     const bool is_home = client_.frame.screen() == &client_.screens.get<Screen_Lobby>();
     const bool are_reports_answered_now = client_.requests.trySync();
     if (!are_reports_answered_now || !is_home || !client_.frame.isIdle()) return call_again;
-    beginLessonOrGoOn();
+    begin_lesson_or_go_on();
     return done;
   });
 }

@@ -9,14 +9,14 @@
 
 namespace lobby {
 
-static constexpr double videoLength = 5000;  // milliseconds
+static constexpr double video_length = 5000;  // milliseconds
 
 // Called when the player has accepted a video. Shows some text instead, with a timer and a button for
 // closing.
 void TestAdverts::startRewardedVideo(std::function<void(bool)> callback) {
   on_end_ = std::move(callback);
   client_.frame.player_waits = true;
-  ends_at_ = client_.application.clock->milliseconds() + videoLength;
+  ends_at_ = client_.application.clock->milliseconds() + video_length;
 
   video_ = std::make_shared<runtime::Container>();
   background_ = std::make_shared<runtime::Shape>();

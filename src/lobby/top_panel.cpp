@@ -68,9 +68,9 @@ void TopPanel::refill() {
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   const User& user = client_.session->user;
   const std::uint32_t capabilities = client_.launcher.currentAccount()->social_api->capabilities();
-  const bool hasGeneratedName = capabilities & platform::SocialNetworkCapabilities::FAKE_VIEWER_NAME;
-  const bool hasChosenName = client_.session->login->last_pdata_set_time.has_value();
-  panel.btn_change_name.visible = hasGeneratedName && !hasChosenName;
+  const bool has_generated_name = capabilities & platform::SocialNetworkCapabilities::FAKE_VIEWER_NAME;
+  const bool has_chosen_name = client_.session->login->last_pdata_set_time.has_value();
+  panel.btn_change_name.visible = has_generated_name && !has_chosen_name;
   panel.fillupUserName(user.personalData().name);
   panel.replaceAvatar(user);
 }
@@ -80,13 +80,13 @@ void TopPanel::update() {
   panel.fillup(*client_.session);
 
   // On the clan's screens, the panel shows the clan instead of the player.
-  static constexpr std::string_view clanScreens[] = {"asset_dlg_clan_info", "asset_dlg_clanhall",
-                                                     "asset_dlg_clan_log", "asset_dlg_clanshop",
-                                                     "asset_dlg_treasury"};
+  static constexpr std::string_view clan_screens[] = {"asset_dlg_clan_info", "asset_dlg_clanhall",
+                                                      "asset_dlg_clan_log", "asset_dlg_clanshop",
+                                                      "asset_dlg_treasury"};
   const Screen* screen = client_.frame.screen();
-  const bool isClanScreen = screen && runtime::holds(clanScreens, screen->name);
+  const bool is_clan_screen = screen && runtime::holds(clan_screens, screen->name);
   const Clan* clan = client_.session->user_clan();
-  if (clan && isClanScreen) {
+  if (clan && is_clan_screen) {
     panel.fillupClanBlock(*clan);
   } else {
     panel.fillupPlayerBlock(client_.session->user);
@@ -101,21 +101,21 @@ void TopPanel::showChangeName() {
   client_.frame.onClick(dialog.btn_set, [this] { changeName(); });
   dialog.lbl_name.keyPressed = [this, &dialog](int code) {
     constexpr int enter = 13;
-    const bool isOnTop = client_.frame.modalDialog() == &dialog;
-    const bool isUsable = isOnTop && !client_.frame.player_waits;
-    if (code == enter && isUsable) changeName();
+    const bool is_on_top = client_.frame.modalDialog() == &dialog;
+    const bool is_usable = is_on_top && !client_.frame.player_waits;
+    if (code == enter && is_usable) changeName();
   };
   dialog.fillup();
-  const auto focusInput = [&dialog] { dialog.lbl_name.takeFocus(); };
-  client_.frame.showModalDialog(dialog, {.on_open = focusInput});
+  const auto focus_input = [&dialog] { dialog.lbl_name.takeFocus(); };
+  client_.frame.showModalDialog(dialog, {.on_open = focus_input});
 }
 
 // Sends the name that the player has typed.
 void TopPanel::changeName() {
   Dialog_ChangeName& dialog = client_.dialogs.get<Dialog_ChangeName>();
   const std::string name = dialog.lbl_name.text();
-  const bool isTooShort = name.size() < Dialog_ChangeName::min_chars;
-  if (isTooShort) return dialog.falseInputReaction();
+  const bool is_too_short = name.size() < Dialog_ChangeName::min_chars;
+  if (is_too_short) return dialog.falseInputReaction();
 
   const auto on_answer = [this, &dialog, name](const runtime::RecordPtr& answer) {
     if (!answer) return;
@@ -145,8 +145,8 @@ void TopPanel::applyNewName(const std::string& name) {
   User& user = session.user;
   Clan* clan = session.user_clan();
   if (clan) {
-    const bool isLeader = clan->leader_qvuid == user.qvuid();
-    if (isLeader) clan->leader_name = name;
+    const bool is_leader = clan->leader_qvuid == user.qvuid();
+    if (is_leader) clan->leader_name = name;
     ClanMember* member = clan->findMember(user.qvuid());
     if (member) member->name = name;
   }

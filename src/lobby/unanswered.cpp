@@ -15,8 +15,8 @@ namespace lobby {
 using runtime::Record, runtime::RecordPtr;
 
 // Milliseconds
-static constexpr double reportRetryDelay = 1000, retryDelayAfterStandby = 200, untilFailureIsReported = 1500,
-                        untilDecisionIsOld = 60000;
+static constexpr double report_retry_delay = 1000, retry_delay_after_standby = 200,
+                        until_failure_is_reported = 1500, until_decision_is_old = 60000;
 
 Record Unanswered::Request::numberedParams() const {
   Record numbered = params;
@@ -48,12 +48,12 @@ void Unanswered::resetAfterNewLogin() {
   if (is_same_login) return;
   session_ = client_.session;
   session_transport_ = client_.server.transport;
-  const auto sendWithoutDelay = [this] {
+  const auto send_without_delay = [this] {
     next_attempt_at_ = 0;
     sendPending();
   };
   reconnection_listener_ =
-      client_.server.transport->reconnections.add(sendWithoutDelay, /*priority=*/afterResentMessages);
+      client_.server.transport->reconnections.add(send_without_delay, /*priority=*/after_resent_messages);
   forgetRequests();
   readStoredRequests();
 }
@@ -103,14 +103,14 @@ void Unanswered::save() {
   if (unanswered_decision_) stored.push_back(unanswered_decision_->number);
   if (!battle_payment_number_.empty()) stored.push_back(battle_payment_number_);  // to be paid back
 
-  const auto addCompleteRequests = [&stored](const auto& entries) {
+  const auto add_complete_requests = [&stored](const auto& entries) {
     for (const auto& entry : entries) {
       const Request& request = entry.request;
       stored.push_back({request.cmd, request.params, request.number});
     }
   };
-  addCompleteRequests(unseen_rewards_);  // their answers contain the rewards again
-  addCompleteRequests(reports_);
+  add_complete_requests(unseen_rewards_);  // their answers contain the rewards again
+  add_complete_requests(reports_);
 
   if (stored.empty()) {
     client_.options.unanswered = "";
@@ -201,7 +201,7 @@ void Unanswered::giveUpDecision() {
 // one, so the old one is given up.
 void Unanswered::giveUpOldDecision() {
   const double now = client_.application.clock->unixTime();
-  const bool is_old = now > last_decided_at_ + untilDecisionIsOld;
+  const bool is_old = now > last_decided_at_ + until_decision_is_old;
   if (is_old) giveUpDecision();
 }
 
@@ -252,10 +252,10 @@ void Unanswered::report(const std::string& cmd, Record params, AnswerCallback on
   Report report{
       .request = makeRequest(cmd, std::move(params)), .on_answer = std::move(on_answer), .made_at = now};
 
-  const auto isReplaced = [&report](const Report& earlier) {
+  const auto is_replaced = [&report](const Report& earlier) {
     return takesEffectOnce(report.request) && earlier.request.hasSameContent(report.request);
   };
-  const auto replaced = std::ranges::find_if(reports_, isReplaced);
+  const auto replaced = std::ranges::find_if(reports_, is_replaced);
   if (replaced == reports_.end()) {
     reports_.push_back(std::move(report));
     save();
@@ -321,7 +321,7 @@ void Unanswered::sendPending() {
 void Unanswered::send(const std::string& cmd, Record params, AnswerCallback on_answer) {
   params["given_up"] = given_up_numbers_;
   const std::ptrdiff_t sent_numbers = std::ssize(given_up_numbers_);
-  const auto handleAnswer = [=, this, on_answer = std::move(on_answer)](const RecordPtr& answer) {
+  const auto handle_answer = [=, this, on_answer = std::move(on_answer)](const RecordPtr& answer) {
     const bool refused = sent_request_.wasRejected();
     const bool is_connection_lost = !answer && !refused;
     sent_request_ = {};  // `isSending` is false from here on, so that `on_answer` can send the next request
@@ -329,7 +329,7 @@ void Unanswered::send(const std::string& cmd, Record params, AnswerCallback on_a
     if (is_connection_lost) delayNextAttempt();
     on_answer(answer, refused);
   };
-  sent_request_ = client_.server.Request(cmd, std::move(params), handleAnswer);
+  sent_request_ = client_.server.Request(cmd, std::move(params), handle_answer);
   if (!sent_request_.sent()) {
     sent_request_.ignoreAnswer();
     delayNextAttempt();
@@ -337,7 +337,7 @@ void Unanswered::send(const std::string& cmd, Record params, AnswerCallback on_a
 }
 
 void Unanswered::delayNextAttempt() {
-  const double delay = wasJustResumed() ? retryDelayAfterStandby : reportRetryDelay;
+  const double delay = wasJustResumed() ? retry_delay_after_standby : report_retry_delay;
   next_attempt_at_ = client_.application.clock->milliseconds() + delay;
 }
 
@@ -357,7 +357,7 @@ void Unanswered::sendFirstReport() {
   if (isSending()) return;
   // There is no connection, so nothing was sent. This only counts as a failure if it lasts.
   const double age = client_.application.clock->milliseconds() - reports_.front().made_at;
-  if (age > untilFailureIsReported) notifyOfFailure();
+  if (age > until_failure_is_reported) notifyOfFailure();
 }
 
 // Whether the answer contains more than general fields such as "__g_time"
@@ -393,22 +393,22 @@ void Unanswered::finishFirstReport(const RecordPtr& answer, bool refused) {
 void Unanswered::fetchOwnData() {
   const bool was_stale = is_session_stale_;
   is_session_stale_ = false;  // set again if the session becomes stale before the answer arrives
-  const auto repeatLater = [this, was_stale] {
+  const auto repeat_later = [this, was_stale] {
     if (was_stale) markSessionStale();  // a scheduled update remains scheduled until `finishRenewal`
   };
-  const auto handleAnswer = [=, this](const RecordPtr& data, bool refused) {
+  const auto handle_answer = [=, this](const RecordPtr& data, bool refused) {
     const bool is_connection_lost = !data && !refused;
     const bool is_outdated = !reports_.empty();  // the data don't include new reports yet
     if (is_connection_lost || is_outdated) {
-      repeatLater();
+      repeat_later();
     } else if (was_stale || isPlayerIdle()) {
       finishRenewal(data);
     } else {  // a scheduled update mustn't disturb the player
-      scheduled_renewal_at_ = client_.application.clock->milliseconds() + reportRetryDelay;
+      scheduled_renewal_at_ = client_.application.clock->milliseconds() + report_retry_delay;
     }
   };
-  send("users.fetch_own_data", Record::object(), handleAnswer);
-  if (!isSending()) repeatLater();  // there is no connection
+  send("users.fetch_own_data", Record::object(), handle_answer);
+  if (!isSending()) repeat_later();  // there is no connection
 }
 
 // `data` is null if the server has rejected the request.

@@ -65,7 +65,7 @@ class Unanswered {
   void sendPending();  // called in every frame, and while the player waits
   // Priority for listeners to `reconnections` that send requests: they are called after all others, and the
   // transport sends everything together.
-  static constexpr int afterResentMessages = -1;
+  static constexpr int after_resent_messages = -1;
   int sessionRenewals() const { return session_renewals_; }  // how often the session has been updated
 
  private:

@@ -30,20 +30,20 @@ void Arena::showArena() {
   Screen_Arena& screen = client_.screens.get<Screen_Arena>();
   client_.frame.onClick(screen.btn_makebet, [this] { createOffer(); });
   offers_.clear();  // until the server has sent the current ones
-  const auto showPlayer = [this](std::size_t place) {
+  const auto show_player = [this](std::size_t place) {
     const std::string& qvuid = offers_[place]->qvuid;
     client_.navigator.fetchAndShowPlayerLookup(qvuid, /*on_close=*/{});
   };
   const auto accept = [this](std::size_t place) { acceptOffer(place); };
-  const auto fill = [this, &screen, showPlayer, accept] {
-    screen.fillup(showPlayer, accept);
+  const auto fill = [this, &screen, show_player, accept] {
+    screen.fillup(show_player, accept);
     screen.setSlots(offers_);
   };
-  const auto leaveRoom = [this] {
+  const auto leave_room = [this] {
     room_ = {};  // ends the subscription to the offers
     room_reconnection_.remove();
   };
-  client_.frame.showScreen(screen, {.fill = fill, .on_end = leaveRoom});
+  client_.frame.showScreen(screen, {.fill = fill, .on_end = leave_room});
 
   enterRoom();
   // After a lost connection, the server no longer sends changes until the player enters again.
@@ -124,8 +124,8 @@ void Arena::sendBet(const Bet& bet, const Requests::Price& agreed) {
       client_.requests.cancelUnanswered();
       return withdrawBet();
     }
-    const bool isStored = member(*answer, "result") == "success";
-    if (!isStored) return explainRejection(bet, *answer);
+    const bool is_stored = member(*answer, "result") == "success";
+    if (!is_stored) return explainRejection(bet, *answer);
     client_.track.CustomEvent(bet.success_metric);
     waitForOpponent();
   };
@@ -136,8 +136,8 @@ void Arena::sendBet(const Bet& bet, const Requests::Price& agreed) {
 void Arena::explainRejection(const Bet& bet, const Record& answer) {
   const core::Language& language = client_.language;
   std::string reason(language.tr(bet.rejected_text));
-  const bool exceedsDailyLimit = member(answer, "result") == "won_enough";
-  if (exceedsDailyLimit) {
+  const bool exceeds_daily_limit = member(answer, "result") == "won_enough";
+  if (exceeds_daily_limit) {
     const std::uint32_t coins = runtime::toUnsigned(member(answer, "won_a_day"));
     const std::string daily_limit = core::FormatPrice(coins);  // such as "12 345"
     reason =
@@ -153,7 +153,7 @@ void Arena::withdrawBet() { client_.requests.report("arena.commands", {{"command
 
 // Called when the server has stored the player's bet.
 void Arena::waitForOpponent() {
-  const auto cancelWithSound = [this] {
+  const auto cancel_with_sound = [this] {
     client_.opponent_wait.cancel();
     client_.gui.sounds.Play("gong");
   };
@@ -161,7 +161,7 @@ void Arena::waitForOpponent() {
                                .leave_notice = {"Поиск прерван: не сворачивайте игру, пока он идет.",
                                                 "The search has stopped: keep the game open while it runs."},
                                .give_up = [this] { withdrawBet(); },
-                               .on_search_lost = cancelWithSound,  // the server may have forgotten the bet
+                               .on_search_lost = cancel_with_sound,  // the server may have forgotten the bet
                                .on_duel = [this] { client_.track.CustomEvent(Metric::ARENA_MATCH_STARTED); },
                                .transition = Frame::instantly});
 }
@@ -181,12 +181,12 @@ void Arena::subscribeToArenaOffers() {
 // player's id and name.
 void Arena::announceOffer(const std::string& text) {
   const Record offer = runtime::parseOrNull(text);
-  const bool isValid = offer.is_array() && offer.size() >= 2;
-  if (!isValid) return;
+  const bool is_valid = offer.is_array() && offer.size() >= 2;
+  if (!is_valid) return;
   const Record& player_id = offer[0];
   const Record& player_name = offer[1];
-  const bool isOwn = player_id == client_.session->user.qvuid();
-  if (isOwn) return;
+  const bool is_own = player_id == client_.session->user.qvuid();
+  if (is_own) return;
 
   constexpr double pause = 30;  // seconds
   const double now = client_.loop.clock.now();

@@ -18,8 +18,8 @@ const char* BattleData::mode() const { return bridge::rowOf(kind).mode; }
 
 unsigned BattleData::myIndex(const std::string& qvuid) const {
   if (kind == BattleKind::REPLAY) return 0;  // shown from the first player's side
-  const bool isFirst = players[0].id == qvuid;
-  const unsigned index = isFirst ? 0 : 1;
+  const bool is_first = players[0].id == qvuid;
+  const unsigned index = is_first ? 0 : 1;
   ASSERT(players[index].id == qvuid, "the player takes no part in this battle");
   return index;
 }
@@ -27,13 +27,13 @@ unsigned BattleData::myIndex(const std::string& qvuid) const {
 // Returns what surrounds the board: an element, such as "fire", or "dungeon".
 static std::string surroundingsOf(const BattleData& battle, runtime::PRNG& chance) {
   static const std::array<std::string, 4> elements{"air", "earth", "fire", "water"};
-  const bool isRandom = battle.kind == BattleKind::RAID;
-  if (isRandom) return elements[chance.Exclusive(elements.size())];
+  const bool is_random = battle.kind == BattleKind::RAID;
+  if (is_random) return elements[chance.Exclusive(elements.size())];
 
   std::string surroundings = bridge::rowOf(battle.kind).setting;
   if (surroundings.empty()) surroundings = battle.setting;  // this kind of battle has no fixed ones
-  const bool isKnown = surroundings == "dungeon" || runtime::holds(elements, surroundings);
-  ASSERT(isKnown, "these surroundings are unknown");
+  const bool is_known = surroundings == "dungeon" || runtime::holds(elements, surroundings);
+  ASSERT(is_known, "these surroundings are unknown");
   return surroundings;
 }
 
@@ -61,7 +61,7 @@ static std::pair<bridge::CardCounts, bridge::Grinds> cardsAndLevelsOf(const Batt
 }
 
 bridge::Session BattleData::moduleInput(const GameSession& account, runtime::PRNG& chance,
-                                        bool onSteam) const {
+                                        bool on_steam) const {
   const bridge::BattleRow& row = bridge::rowOf(kind);
   const unsigned my_index = myIndex(account.user.qvuid());
   bridge::Session session;
@@ -74,7 +74,7 @@ bridge::Session BattleData::moduleInput(const GameSession& account, runtime::PRN
   session.turn_timeout = turnTimeoutOf(*this, account);
   session.first_turn_is_mine = first_turn_player_index == my_index;
   session.stupidMoveChance = stupid_move_chance;
-  if (onSteam) session.stupidMoveChance /= 2;  // the computer is a harder opponent on Steam
+  if (on_steam) session.stupidMoveChance /= 2;  // the computer is a harder opponent on Steam
   session.replayContent = replay_content;
   session.dungeonConfig = dungeon_config;
   session.language = account.language.code();
@@ -107,8 +107,8 @@ static std::vector<std::string> toTexts(const runtime::Record& list) {
 }
 
 // Throws an error that names the key whose value is missing or wrong.
-static void requireInDuel(bool isValid, const std::string& key) {
-  if (!isValid) throw std::runtime_error("the matchmaker's duel: \"" + key + "\" is missing or wrong");
+static void requireInDuel(bool is_valid, const std::string& key) {
+  if (!is_valid) throw std::runtime_error("the matchmaker's duel: \"" + key + "\" is missing or wrong");
 }
 
 // Reads the record of one of the two players.
@@ -123,9 +123,9 @@ static BattleData::Player readDuelist(const std::string& id, const runtime::Reco
   player.deck = toText(member(record, "deck"));
   player.hand = toTexts(member(record, "hand"));
   player.skilled_units = toTexts(member(record, "skilled_units"));
-  const bool isHealthValid = player.hp > 0 && player.hp < 100;
-  requireInDuel(isHealthValid, "hp");
-  requireInDuel(player.hand.size() == handSize, "hand");
+  const bool is_health_valid = player.hp > 0 && player.hp < 100;
+  requireInDuel(is_health_valid, "hp");
+  requireInDuel(player.hand.size() == hand_size, "hand");
 
   const runtime::Record& levels = member(record, "grinds");  // by card id
   if (levels.is_object()) {
@@ -136,8 +136,8 @@ static BattleData::Player readDuelist(const std::string& id, const runtime::Reco
 
 BattleData readDuel(const runtime::Record& push) {
   BattleData data;
-  const bool isAgainstBot = member(push, "bot_match") == true;
-  data.kind = isAgainstBot ? BattleKind::BOTPVP : BattleKind::MULTIPLAYERPVP;
+  const bool is_against_bot = member(push, "bot_match") == true;
+  data.kind = is_against_bot ? BattleKind::BOTPVP : BattleKind::MULTIPLAYERPVP;
   data.session_uuid = toText(member(push, "session_uuid"));
   data.salt = toText(member(push, "salt"));
   data.board = toText(member(push, "snapshot_id"));
@@ -150,8 +150,8 @@ BattleData readDuel(const runtime::Record& push) {
 
   // "players" contains the two ids. The record of each player is a member of the message, with the id as key.
   const runtime::Record& ids = member(push, "players");
-  const bool hasTwoPlayers = ids.is_array() && ids.size() == data.players.size();
-  requireInDuel(hasTwoPlayers, "players");
+  const bool has_two_players = ids.is_array() && ids.size() == data.players.size();
+  requireInDuel(has_two_players, "players");
   for (std::size_t i = 0; i < data.players.size(); ++i) {
     const std::string id = toText(ids[i]);
     data.players[i] = readDuelist(id, member(push, id));
@@ -202,8 +202,8 @@ static std::vector<std::string> extract_skilled_units(const GameSession& session
   std::vector<std::string> skilled_units;
   for (const std::string& id : deck.allUnitCardIds()) {
     const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
-    const bool hasSkill = card && card->fused_skill_level != 0;
-    if (hasSkill) skilled_units.push_back(id);
+    const bool has_skill = card && card->fused_skill_level != 0;
+    if (has_skill) skilled_units.push_back(id);
   }
   return skilled_units;
 }
@@ -235,17 +235,17 @@ static void drawCards(std::vector<std::string>& hand, std::size_t size, std::vec
 std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance) {
   std::vector<std::string> units = deck.allUnitCardIds();
   std::vector<std::string> supports = deck.allSupportCardIds();  // spells and weapons
-  constexpr std::size_t minChoice = 4;  // a hand has at most four units, and at most three other cards
-  fillUpWithCopies(units, minChoice, chance);
-  fillUpWithCopies(supports, minChoice, chance);
+  constexpr std::size_t min_choice = 4;  // a hand has at most four units, and at most three other cards
+  fillUpWithCopies(units, min_choice, chance);
+  fillUpWithCopies(supports, min_choice, chance);
 
-  const auto numUnits = static_cast<std::size_t>(chance.InclusiveRange(3, 4));
+  const auto num_units = static_cast<std::size_t>(chance.InclusiveRange(3, 4));
   std::vector<std::string> hand;
-  drawCards(hand, numUnits, units, chance);
-  drawCards(hand, handSize, supports, chance);
+  drawCards(hand, num_units, units, chance);
+  drawCards(hand, hand_size, supports, chance);
 
   // A deck without units or without other cards isn't enough for a hand, so the drawn cards are repeated.
-  for (std::size_t i = 0; hand.size() < handSize && !hand.empty(); ++i) {
+  for (std::size_t i = 0; hand.size() < hand_size && !hand.empty(); ++i) {
     const std::string copy = hand[i];
     hand.push_back(copy);
   }

@@ -47,7 +47,7 @@ struct BattleData {
   unsigned myIndex(const std::string& qvuid) const;
 
   // Returns the input of the battle module, without pictures and sounds.
-  bridge::Session moduleInput(const GameSession& account, runtime::PRNG& chance, bool onSteam) const;
+  bridge::Session moduleInput(const GameSession& account, runtime::PRNG& chance, bool on_steam) const;
 };
 
 // Parses the matchmaker's duel message. Throws std::runtime_error that says what is wrong with it.
@@ -64,7 +64,7 @@ void addOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance);
 CardLevels extract_server_grinds(const GameSession& session, const DeckPreset& deck);
 // Removes a random card from `from` and returns it.
 std::string takeRandomCard(std::vector<std::string>& from, runtime::PRNG& chance);
-constexpr std::size_t handSize = 6;
+constexpr std::size_t hand_size = 6;
 // Draws a hand of three or four units; the other cards are spells and weapons. Cards are only repeated if the
 // deck has fewer than four different units, or fewer than four different other cards.
 std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance);

@@ -38,10 +38,10 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
 
   // Shows the loading dialog, and begins to load the battle.
   void start() {
-    const bool isPartOfLesson = client_.frame.tutorialRuns();  // such as the player's first duel
-    const bool isAgainstPlayer = data_.kind == BattleKind::MULTIPLAYERPVP;
-    const bool canCancel = isAgainstPlayer && !isPartOfLesson;
-    dialog_.fillup(canCancel, isPartOfLesson);
+    const bool is_part_of_lesson = client_.frame.tutorialRuns();  // such as the player's first duel
+    const bool is_against_player = data_.kind == BattleKind::MULTIPLAYERPVP;
+    const bool can_cancel = is_against_player && !is_part_of_lesson;
+    dialog_.fillup(can_cancel, is_part_of_lesson);
     client_.frame.onClick(dialog_.btn_close, [this] { end({.retreat = true}); });
     const Frame::Transition transition = skipsTransition() ? Frame::instantly : Frame::animated;
     client_.frame.showModalDialog(dialog_, /*callbacks=*/{}, transition);
@@ -49,11 +49,11 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     client_.track.GameplayModeChosen(data_.mode());
     if (console_) console_->info("Battle", data_.session_uuid);  // only for developers
 
-    const bool isMadeForLesson = data_.kind == BattleKind::TUTORIAL;
-    if (isMadeForLesson) {  // such a battle ends if the player skips the lesson
+    const bool is_made_for_lesson = data_.kind == BattleKind::TUTORIAL;
+    if (is_made_for_lesson) {  // such a battle ends if the player skips the lesson
       lesson_watch_ = client_.loop.enterFrame.add([this] {
-        const bool isSkipped = !client_.frame.tutorialRuns();
-        if (isSkipped) end({});  // neither a victory nor a retreat
+        const bool is_skipped = !client_.frame.tutorialRuns();
+        if (is_skipped) end({});  // neither a victory nor a retreat
       });
     }
     delayed_calls_.inNextTurn([this] { prepare(); });  // after the dialog has been drawn
@@ -63,8 +63,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   void prepare() {
     try {
       createModuleInput();
-      const bool isLesson = client_.frame.tutorialRuns();
-      if (!isLesson) startMusic();  // lessons keep the lobby's music
+      const bool is_lesson = client_.frame.tutorialRuns();
+      if (!is_lesson) startMusic();  // lessons keep the lobby's music
       if (isDuel()) relay_.emplace(client_, data_, /*on_not_started=*/[this] { end({}); });
       loadAvatarsAndStartModule();
     } catch (const std::exception& error) {
@@ -91,8 +91,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
 
   // Closes the battle, shows the lobby again, and then calls `on_close`. Only the first call has an effect.
   void end(BattleEnd result) {
-    const bool hasEnded = host_.battle_.get() != this;
-    if (hasEnded) return;
+    const bool has_ended = host_.battle_.get() != this;
+    if (has_ended) return;
     const std::shared_ptr<Battle> self = std::move(host_.battle_);  // has ended, but stays alive
     if (has_loaded_) result.has_loaded = true;
     if (relay_ && !is_session_over_) relay_->reportUnansweredCommands();
@@ -106,10 +106,10 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     client_.application.destroyLater(self);
     client_.application.destroyLater(host_.assets_);
 
-    const auto reportEnd = [on_close = std::move(on_close_), result] {
+    const auto report_end = [on_close = std::move(on_close_), result] {
       if (on_close) on_close(result);
     };
-    client_.frame.closeModalDialog(dialog_, reportEnd, Frame::instantly);
+    client_.frame.closeModalDialog(dialog_, report_end, Frame::instantly);
   }
 
   void markSessionAsOver() {
@@ -160,20 +160,20 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     relay_->pass(pass, answer);
   }
   void MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer) override { relay_->skipTurn(answer); }
-  void MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
+  void MultiplayerPvPSession_CheckEndgameState(unsigned my_health, unsigned enemy_health,
                                                AnswerCallback answer) override {
-    relay_->checkEndgame(myHealth, enemyHealth, answer);
+    relay_->checkEndgame(my_health, enemy_health, answer);
   }
   void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override { relay_->animationDone(); }
   void MultiplayerPvPSession_Chat(int emote) override { relay_->chat(emote); }
   void MultiplayerPvPSession_Retreat() override { relay_->retreat(); }
 
   // The first duel
-  void Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep> nextStep) override {
-    client_.first_duel.setup(std::move(nextStep));
+  void Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep> next_step) override {
+    client_.first_duel.setup(std::move(next_step));
   }
-  void Tutorial_SetArrow(double x, double y, bool onlyMovesArrow) override {
-    client_.first_duel.gameplayArrow({x, y}, onlyMovesArrow);
+  void Tutorial_SetArrow(double x, double y, bool only_moves_arrow) override {
+    client_.first_duel.gameplayArrow({x, y}, only_moves_arrow);
   }
   void Tutorial_NotifyLobbyThatActionIsComplete() override { client_.first_duel.gameplayActionComplete(); }
 
@@ -196,10 +196,10 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
                               bridge::Callback<const std::vector<std::string>&> call) override {
     if (!console_) return;
     commands_.push_back(word);
-    const auto callWithArguments = [call](const std::string& arguments) {
+    const auto call_with_arguments = [call](const std::string& arguments) {
       call(runtime::split(arguments, " "));
     };
-    console_->addCommand(word, callWithArguments);
+    console_->addCommand(word, call_with_arguments);
   }
   void LogToConsole(const std::string& text) override {
     if (console_) console_->info(text);
@@ -216,8 +216,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
 
   // Collects what the battle module needs to know: the cards, the players, pictures and sounds.
   void createModuleInput() {
-    const bool onSteam = client_.device.appPlatform() == platform::ApplicationPlatform::STEAM;
-    module_input_ = host_.withPicturesAndSounds(data_.moduleInput(*client_.session, chance_, onSteam));
+    const bool on_steam = client_.device.appPlatform() == platform::ApplicationPlatform::STEAM;
+    module_input_ = host_.withPicturesAndSounds(data_.moduleInput(*client_.session, chance_, on_steam));
     module_input_.safeAreaInsets = client_.frame.safe_area_insets;
     module_input_.touchScreenMode = client_.device.mobile();
     module_input_.gameplayImages["my_name"] = drawNamePlate(module_input_.my_name, /*mirrored=*/false);
@@ -252,9 +252,9 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     delayed_calls_.after(patience, [this] { avatars_timed_out_ = true; });
 
     avatar_wait_ = client_.loop.enterFrame.add([this] {
-      const bool areLoaded = module_input_.my_avatar && module_input_.enemy_avatar;
-      const bool mustWait = !areLoaded && !avatars_timed_out_;
-      if (mustWait) return;
+      const bool are_loaded = module_input_.my_avatar && module_input_.enemy_avatar;
+      const bool must_wait = !are_loaded && !avatars_timed_out_;
+      if (must_wait) return;
       if (!module_input_.my_avatar) useDefaultAvatar(module_input_.my_avatar);
       if (!module_input_.enemy_avatar) useDefaultAvatar(module_input_.enemy_avatar);
       avatar_wait_.remove();
@@ -266,13 +266,13 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   void loadAvatar(const BattleData::Player& player, runtime::PicturePtr& avatar, bool mirrored) {
     // The picture has the icon of the platform that the player's id begins with. The computer's id, such as
     // "ai", contains no platform, so it gets the same icon as the player.
-    const bool isComputer = !User::ValidQVUID(player.id);
-    const std::string& platform_owner = isComputer ? client_.session->user.qvuid() : player.id;
+    const bool is_computer = !User::ValidQVUID(player.id);
+    const std::string& platform_owner = is_computer ? client_.session->user.qvuid() : player.id;
     const std::uint32_t login_platform = User::LoginPlatformFromQVUID(platform_owner);
 
     const auto store = [battle = weak_from_this(), &avatar](const runtime::PicturePtr& picture) {
-      const bool isBattleDestroyed = battle.expired();
-      if (!isBattleDestroyed) avatar = picture;
+      const bool is_battle_destroyed = battle.expired();
+      if (!is_battle_destroyed) avatar = picture;
     };
     const auto widget =
         createTriangleAvatarWidget(client_.gui, player.avatar, login_platform, mirrored, store);
@@ -290,8 +290,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     for (const std::string& word : commands_) console_->removeCommand(word);
     console_->hide();
     gui::DisplayPriorityList& list = client_.gui.displayList;
-    const bool isInLobby = list.has(*console_);  // it only leaves the lobby when the battle has loaded
-    if (!isInLobby) list.insert(*console_, gui::LAYER::GUI_DEVCONSOLE);
+    const bool is_in_lobby = list.has(*console_);  // it only leaves the lobby when the battle has loaded
+    if (!is_in_lobby) list.insert(*console_, gui::LAYER::GUI_DEVCONSOLE);
   }
 
   // `setting` is what surrounds the board.

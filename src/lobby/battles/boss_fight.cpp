@@ -48,8 +48,8 @@ constexpr std::array<Tier, 10> boss_tiers{{
      "yellow_sacrifice"},
 }};
 
-constexpr std::array<std::uint32_t, LeagueType::NUM_LEAGUES> healthByLeague{3, 4, 4, 5, 5};
-static_assert(healthByLeague.back() > 0);
+constexpr std::array<std::uint32_t, LeagueType::NUM_LEAGUES> health_by_league{3, 4, 4, 5, 5};
+static_assert(health_by_league.back() > 0);
 
 // Builds a boss's deck. `level_chance` determines the levels of the cards.
 class BossDeck {
@@ -155,7 +155,7 @@ BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chan
 
   addOwnDeck(data, session, chance);
   auto& [player, enemy] = data.players;
-  player.hp = healthByLeague.at(session.user.league());
+  player.hp = health_by_league.at(session.user.league());
   if (session.user.hasBonusHP()) ++player.hp;  // one additional health point, for this fight only
 
   enemy.id = boss.id;
@@ -179,11 +179,11 @@ void launchBossFight(Client& client, const Boss& boss, std::function<void(bool)>
   client.track.CustomEvent(platform::Metric::VISIT_BOSSFIGHT);
   runtime::PRNG chance = runtime::PRNG::seededBy(*client.application.clock);
   const BattleData fight = bossFight(*client.session, boss, chance);
-  const auto reportResult = [on_result = std::move(on_result)](const BattleEnd& end) {
+  const auto report_result = [on_result = std::move(on_result)](const BattleEnd& end) {
     const bool victory = end.victory && !end.retreat;
     on_result(victory);
   };
-  client.battles.bootstrapGameplayModule(fight, reportResult);
+  client.battles.bootstrapGameplayModule(fight, report_result);
 }
 
 }  // namespace lobby

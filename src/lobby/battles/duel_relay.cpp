@@ -33,9 +33,9 @@ DuelRelay::DuelRelay(Client& client, const BattleData& data, std::function<void(
 
 // The signature proves that the command was sent by a player of this duel, since nobody else knows the salt.
 Record DuelRelay::signedCommand(const char* name, const Fields& fields,
-                                const Fields& fieldsWithoutSignature) const {
+                                const Fields& fields_without_signature) const {
   Record command{{"command", name}, {"uuid", uuid_}};
-  for (const auto& [field, value] : fieldsWithoutSignature) command[field] = value;
+  for (const auto& [field, value] : fields_without_signature) command[field] = value;
 
   std::vector<Record> signed_values{uuid_};
   for (const auto& [field, value] : fields) {
@@ -52,23 +52,23 @@ void DuelRelay::send(Record command) { client_.server.Request("duel.commands", s
 // A command without an answer is sent again. The server executes it only once, however often it arrives.
 void DuelRelay::sendUntilAnswered(Record command, AnswerCallback on_answer) {
   pending_.push_back({std::move(command), std::move(on_answer)});
-  const bool isFirst = pending_.size() == 1;
-  if (isFirst) sendFirstPending();
+  const bool is_first = pending_.size() == 1;
+  if (is_first) sendFirstPending();
 }
 
 // Sends the oldest command that has no answer yet. The next one follows after the answer.
 void DuelRelay::sendFirstPending() {
-  const auto handleAnswer = [this, alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
-    const bool isRelayDestroyed = alive.expired();
-    if (isRelayDestroyed) return;
-    const bool isLost = !answer && !sent_request_.wasRejected();  // the server was busy, or not connected
-    if (isLost) return retryLater();
+  const auto handle_answer = [this, alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
+    const bool is_relay_destroyed = alive.expired();
+    if (is_relay_destroyed) return;
+    const bool is_lost = !answer && !sent_request_.wasRejected();  // the server was busy, or not connected
+    if (is_lost) return retryLater();
     finishFirstPending(answer);
   };
-  sent_request_ = client_.server.Request("duel.commands", pending_.front().command, handleAnswer);
-  const bool isOffline = !sent_request_.sent();
-  if (isOffline) {
-    sent_request_.ignoreAnswer();  // otherwise `handleAnswer` could also retry when the connection ends
+  sent_request_ = client_.server.Request("duel.commands", pending_.front().command, handle_answer);
+  const bool is_offline = !sent_request_.sent();
+  if (is_offline) {
+    sent_request_.ignoreAnswer();  // otherwise `handle_answer` could also retry when the connection ends
     retryLater();
   }
 }
@@ -106,18 +106,18 @@ void DuelRelay::reportUnansweredCommands() {
 // From now on, receives the server's messages about the duel.
 void DuelRelay::subscribeToDuel() {
   const auto on_push = [this](const Record& push) {
-    const bool isForDuel = toText(member(push, "__cmd")) == "gameplay";
-    if (isForDuel) handlePush(push);
+    const bool is_for_duel = toText(member(push, "__cmd")) == "gameplay";
+    if (is_for_duel) handlePush(push);
   };
   push_listener_ = client_.server.transport->notifications.add(on_push);
 
   // A restarted server may not have sent all moves, or may not know the duel any more. After a reconnection,
   // any command makes it send the missing moves or the duel's end. "heard" says how many moves have arrived.
-  const auto requestMissingMoves = [this] {
+  const auto request_missing_moves = [this] {
     const Fields received{{"heard", received_moves_}};
     send(signedCommand("anim_done", /*fields=*/{}, /*fieldsWithoutSignature=*/received));
   };
-  reconnection_listener_ = client_.server.transport->reconnections.add(requestMissingMoves);
+  reconnection_listener_ = client_.server.transport->reconnections.add(request_missing_moves);
 }
 
 void DuelRelay::setEventHandler(bridge::LobbyConnection::EventCallback events) {
@@ -145,8 +145,8 @@ void DuelRelay::sendToBattle(const bridge::Event& event) {
 void DuelRelay::bootstrapFinished() {
   if (against_bot_) return;
   const auto on_answer = [this](const runtime::RecordPtr& answer) {
-    const bool hasOpponentLoaded = answer && member(*answer, "opponent_bootstrapped") == true;
-    if (hasOpponentLoaded) handleOpponentLoaded();
+    const bool has_opponent_loaded = answer && member(*answer, "opponent_bootstrapped") == true;
+    if (has_opponent_loaded) handleOpponentLoaded();
   };
   sendUntilAnswered({{"command", "bootstrap_finished"}, {"uuid", uuid_}}, on_answer);
 }
@@ -161,8 +161,8 @@ void DuelRelay::handleOpponentLoaded() {
 
 // Handles the server's messages about the duel.
 void DuelRelay::handlePush(const Record& push) {
-  const bool isFromPreviousDuel = push.contains("uuid") && push["uuid"] != uuid_;
-  if (isFromPreviousDuel) return;
+  const bool is_from_previous_duel = push.contains("uuid") && push["uuid"] != uuid_;
+  if (is_from_previous_duel) return;
   const std::string event = toText(member(push, "event"));
   if (event == "opponent_bootstrapped") {
     handleOpponentLoaded();
@@ -181,8 +181,8 @@ void DuelRelay::handlePush(const Record& push) {
 // In spite of its name, the event "enemy_skip" also reports that the server has skipped the player's own
 // turn. Only then does it contain "skips", the number of the player's skips so far.
 void DuelRelay::handleSkippedTurn(const Record& push) {
-  const bool isOwnSkip = push.contains("skips");
-  if (isOwnSkip) {
+  const bool is_own_skip = push.contains("skips");
+  if (is_own_skip) {
     skips_ = std::max(skips_, runtime::toUnsigned(push["skips"]));
   } else {
     ++received_moves_;  // the server counts a skipped turn of the opponent as a move
@@ -207,8 +207,8 @@ void DuelRelay::handleEnemyTurn(const Record& push) {
   const std::weak_ptr relay = alive_;  // expires if the battle destroys the relay
   sendToBattle(turn);
   if (relay.expired()) return;
-  const bool isLastTurn = push.contains("result");
-  if (isLastTurn) handleEnd(toText(push["result"]));
+  const bool is_last_turn = push.contains("result");
+  if (is_last_turn) handleEnd(toText(push["result"]));
 }
 
 // `code` is the server's name for the result, which says which of the two players has won.
@@ -248,19 +248,19 @@ void DuelRelay::move(const Move& move, SuccessCallback on_answer) {
 
   // The battle only goes on after `on_answer(true)`. If it gets `false` or no answer, it ends after some
   // time, as if the connection was lost.
-  const auto handleAnswer = [this, on_answer](const runtime::RecordPtr& answer) {
+  const auto handle_answer = [this, on_answer](const runtime::RecordPtr& answer) {
     if (!answer) return on_answer(false);  // the server has rejected the command
     // `on_answer` may end the battle, and so destroy this relay. Then nothing is left to do here.
     const std::weak_ptr relay = alive_;  // expires when the relay is destroyed
-    const bool isAccepted = !answer->contains("__gameplay_error");
-    if (isAccepted) on_answer(true);
-    const bool isDestroyed = relay.expired();
-    if (isDestroyed) return;
+    const bool is_accepted = !answer->contains("__gameplay_error");
+    if (is_accepted) on_answer(true);
+    const bool is_destroyed = relay.expired();
+    if (is_destroyed) return;
 
-    const bool isLastTurn = answer->contains("result");
-    if (isLastTurn) handleEnd(toText(member(*answer, "result")));
+    const bool is_last_turn = answer->contains("result");
+    if (is_last_turn) handleEnd(toText(member(*answer, "result")));
   };
-  sendUntilAnswered(turn, handleAnswer);
+  sendUntilAnswered(turn, handle_answer);
 }
 
 // Called when the player replaces a card instead of playing one.
@@ -273,11 +273,11 @@ void DuelRelay::pass(const PassedTurn& pass, SuccessCallback on_answer) {
   const Record turn = signedCommand("turn", fields);
   if (against_bot_) return sendUntilAnswered(turn);  // the battle needs no answer
 
-  const auto handleAnswer = [on_answer](const runtime::RecordPtr& answer) {
-    const bool isAccepted = answer && !answer->contains("__gameplay_error");
-    on_answer(isAccepted);
+  const auto handle_answer = [on_answer](const runtime::RecordPtr& answer) {
+    const bool is_accepted = answer && !answer->contains("__gameplay_error");
+    on_answer(is_accepted);
   };
-  sendUntilAnswered(turn, handleAnswer);
+  sendUntilAnswered(turn, handle_answer);
 }
 
 // Called when the player's time for a turn has run out.
@@ -288,25 +288,25 @@ void DuelRelay::skipTurn(SuccessCallback on_answer) {
       signedCommand("skip_turn", /*fields=*/{}, /*fieldsWithoutSignature=*/{{"skips", skips_}});
   if (against_bot_) return sendUntilAnswered(skip);  // the battle needs no answer
 
-  const auto handleAnswer = [on_answer](const runtime::RecordPtr& answer) {
-    const bool isAccepted = answer != nullptr;
-    on_answer(isAccepted);
+  const auto handle_answer = [on_answer](const runtime::RecordPtr& answer) {
+    const bool is_accepted = answer != nullptr;
+    on_answer(is_accepted);
   };
-  sendUntilAnswered(skip, handleAnswer);
+  sendUntilAnswered(skip, handle_answer);
 }
 
 // Called when the battle is over on this player's board. The server checks that, and then ends the duel.
-void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, SuccessCallback on_answer) {
-  const Fields fields{{"my_hp", myHealth}, {"enemy_hp", enemyHealth}};
-  const auto handleAnswer = [this, on_answer](const runtime::RecordPtr& answer) {
+void DuelRelay::checkEndgame(unsigned my_health, unsigned enemy_health, SuccessCallback on_answer) {
+  const Fields fields{{"my_hp", my_health}, {"enemy_hp", enemy_health}};
+  const auto handle_answer = [this, on_answer](const runtime::RecordPtr& answer) {
     if (!answer) return on_answer(false);  // the server has rejected the command
     // If the server accepts no more checks, the battle gets no answer, and continues when the turn times out.
-    const bool isLimitExceeded = toText(member(*answer, "error")) == "limit_exceeded";
-    if (isLimitExceeded) return;
+    const bool is_limit_exceeded = toText(member(*answer, "error")) == "limit_exceeded";
+    if (is_limit_exceeded) return;
     if (answer->contains("quest_update")) client_.session->updateQuest((*answer)["quest_update"]);
     on_answer(true);  // the duel's result follows as an event of its own
   };
-  sendUntilAnswered(signedCommand("endgame_check", fields), handleAnswer);
+  sendUntilAnswered(signedCommand("endgame_check", fields), handle_answer);
 }
 
 void DuelRelay::animationDone() { send(signedCommand("anim_done")); }

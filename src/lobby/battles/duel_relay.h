@@ -37,7 +37,7 @@ class DuelRelay {
   void move(const Move& move, SuccessCallback on_answer);
   void pass(const PassedTurn& pass, SuccessCallback on_answer);
   void skipTurn(SuccessCallback on_answer);
-  void checkEndgame(unsigned myHealth, unsigned enemyHealth, SuccessCallback on_answer);
+  void checkEndgame(unsigned my_health, unsigned enemy_health, SuccessCallback on_answer);
   void animationDone();
   void chat(int emote);
   void retreat();
@@ -49,7 +49,7 @@ class DuelRelay {
   // Fields of a command, in the order in which they are signed
   using Fields = std::vector<std::pair<const char*, runtime::Record>>;
   runtime::Record signedCommand(const char* name, const Fields& fields = {},
-                                const Fields& fieldsWithoutSignature = {}) const;
+                                const Fields& fields_without_signature = {}) const;
   void send(runtime::Record command);  // sends the command once, without retrying
   using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
   // Repeats the command until the server answers, while the relay exists. The callback gets null if the

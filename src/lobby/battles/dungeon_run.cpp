@@ -47,8 +47,8 @@ static std::array<std::uint32_t, CardElementType::MAX_ELEMENTS> elementalPower(c
   for (const std::string& id : session.items.unit_cards) {
     const auto* kind = session.items.find<InventoryUnitCardSKU>(id);
     const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
-    const bool isUsable = card && kind->tier <= highest_tier;
-    if (isUsable) power[kind->element_type] += card->cornersPower();
+    const bool is_usable = card && kind->tier <= highest_tier;
+    if (is_usable) power[kind->element_type] += card->cornersPower();
   }
   return power;
 }
@@ -61,8 +61,8 @@ static std::vector<std::string> heroesOf(const GameSession& session) {
   std::vector<std::string> elements;
   elements.emplace_back(CardElementType::names.at(clan->faction).en);  // factions have their element's number
   for (const std::string element : {"air", "earth", "fire", "water"}) {
-    const bool isBought = session.user.inventoryGenericItem("dhero_" + element) != nullptr;
-    if (isBought) runtime::addOnce(elements, element);
+    const bool is_bought = session.user.inventoryGenericItem("dhero_" + element) != nullptr;
+    if (is_bought) runtime::addOnce(elements, element);
   }
   return elements;
 }
@@ -111,8 +111,8 @@ DungeonRuns::DungeonRuns(Client& client)
 // Called in each frame. After an interrupted run, notifies the player of the free entry as soon as the server
 // grants it.
 void DungeonRuns::announceFreeEntryIfDue() {
-  const bool isLoading = client_.preloader != nullptr;  // the lobby hasn't been shown yet
-  if (isLoading || !client_.session->login->dungeon_is_free) return;
+  const bool is_loading = client_.preloader != nullptr;  // the lobby hasn't been shown yet
+  if (is_loading || !client_.session->login->dungeon_is_free) return;
   if (client_.options.dungeonRun != RUN_UNFINISHED) return;
   if (!client_.frame.isIdle() || client_.frame.tutorialRuns()) return;
 
@@ -126,8 +126,8 @@ void DungeonRuns::announceFreeEntryIfDue() {
 
 void DungeonRuns::enterDungeon() {
   const core::Language& language = client_.language;
-  const bool isInClan = client_.session->user_clan() != nullptr;
-  if (!isInClan) {
+  const bool is_in_clan = client_.session->user_clan() != nullptr;
+  if (!is_in_clan) {
     const std::string_view message = language.tr(
         "Для входа в Каземат нужно состоять в клане.\nВы получите героя в соответствии со стихией "
         "вашего клана.",
@@ -137,8 +137,8 @@ void DungeonRuns::enterDungeon() {
     return;
   }
 
-  const bool isFree = client_.session->login->dungeon_is_free;
-  if (isFree) return buyEntry(/*price=*/{});
+  const bool is_free = client_.session->login->dungeon_is_free;
+  if (is_free) return buyEntry(/*price=*/{});
   const auto on_confirmed = [this](bool yes, const Requests::Price& agreed) {
     if (yes) buyEntry(agreed);
   };
@@ -151,8 +151,8 @@ void DungeonRuns::buyEntry(const Requests::Price& price) {
   // The cards whose recipes bosses can guard
   const auto recipes = client_.items.GatherFusedCardIds(CardSubtierType::SUBTIER_FUSE2);
   const auto on_answer = [this](const runtime::RecordPtr& answer) {
-    const bool isAccepted = answer && !answer->contains("error");
-    if (isAccepted) handleEntry(*answer);
+    const bool is_accepted = answer && !answer->contains("error");
+    if (is_accepted) handleEntry(*answer);
   };
   client_.requests.modalCommand("misc", "enter_dungeon", {{"recipe_candidates", recipes}}, price, on_answer);
 }
@@ -162,9 +162,9 @@ void DungeonRuns::handleEntry(const Record& answer) {
   client_.requests.applyTotals(answer);
   rememberEntry();
   const DungeonEntry entry(answer);
-  const bool hasChest = entry.chest_encounter_room >= 0;
+  const bool has_chest = entry.chest_encounter_room >= 0;
   if (entry.hasBoss()) client_.track.CustomEvent(Metric::DUNGEON_BOSS_ENCOUNTER);
-  if (hasChest) client_.track.CustomEvent(Metric::DUNGEON_CHEST_ENCOUNTER);
+  if (has_chest) client_.track.CustomEvent(Metric::DUNGEON_CHEST_ENCOUNTER);
   launchDungeon(entry);
   client_.track.CustomEvent(Metric::DUNGEON_LAUNCHED);
 }
@@ -173,11 +173,11 @@ void DungeonRuns::handleEntry(const Record& answer) {
 void DungeonRuns::rememberEntry() {
   // An entry is free if the player has paid for one without getting a complete run. Either that run was
   // interrupted, and is repeated now, or the answer to its request got lost, so it only begins now.
-  const bool wasFree = client_.session->login->dungeon_is_free;
-  const bool repeatsInterruptedRun = wasFree && client_.options.dungeonRun != RUN_FINISHED;
+  const bool was_free = client_.session->login->dungeon_is_free;
+  const bool repeats_interrupted_run = was_free && client_.options.dungeonRun != RUN_FINISHED;
   client_.session->login->dungeon_is_free = false;
   client_.frame.refill();  // shows the price of the next entry
-  if (repeatsInterruptedRun) {
+  if (repeats_interrupted_run) {
     client_.options.dungeonRun = RUN_FINISHED;  // already now, because a run can only be repeated once
     return;
   }
@@ -190,7 +190,7 @@ void DungeonRuns::rememberEntry() {
 
 // Starts the battle module for a run, and reports its end.
 void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
-  const auto handleEnd = [this, entry](const BattleEnd& end) {
+  const auto handle_end = [this, entry](const BattleEnd& end) {
     if (end.retreat) {
       client_.track.CustomEvent(Metric::DUNGEON_RETREATED);
     } else {
@@ -199,7 +199,7 @@ void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
     client_.options.dungeonRun = RUN_FINISHED;
     client_.requests.markBattleEnded();  // from now on, closing the game brings no free entry
   };
-  client_.battles.bootstrapGameplayModule(dungeonRun(*client_.session, entry), handleEnd);
+  client_.battles.bootstrapGameplayModule(dungeonRun(*client_.session, entry), handle_end);
 }
 
 // Leaving. The battle reports a victory even if the hero has died, so only the run's record is used.
@@ -207,21 +207,21 @@ void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
 // Reports to the server what the player has achieved. The answer contains the reward.
 void DungeonRuns::report(const DungeonEntry& entry, const BattleEnd& end) {
   const Record run = end.extra ? *end.extra : Record::object();
-  const bool isBossDefeated = member(run, "boss_defeated") == true;
-  const bool isChestFound = member(run, "chest_found") == true;
+  const bool is_boss_defeated = member(run, "boss_defeated") == true;
+  const bool is_chest_found = member(run, "chest_found") == true;
   const std::uint32_t monsters = toUnsigned(member(run, "mobs_killed"));
-  const int roomsOpened = toInteger(member(run, "rooms_opened"));
-  const bool isBossMet = entry.hasBoss() && roomsOpened >= entry.boss_encounter_room;
+  const int rooms_opened = toInteger(member(run, "rooms_opened"));
+  const bool is_boss_met = entry.hasBoss() && rooms_opened >= entry.boss_encounter_room;
 
   BossFight boss_fight = BossFight::none;
-  if (isBossMet) boss_fight = BossFight::lost;
-  if (isBossDefeated) boss_fight = BossFight::won;
+  if (is_boss_met) boss_fight = BossFight::lost;
+  if (is_boss_defeated) boss_fight = BossFight::won;
   const auto on_answer = [this, entry, boss_fight](const runtime::RecordPtr& answer) {
-    const bool isAccepted = answer && !answer->contains("error");
-    if (isAccepted) showResults(entry, boss_fight, *answer);
+    const bool is_accepted = answer && !answer->contains("error");
+    if (is_accepted) showResults(entry, boss_fight, *answer);
   };
   const Record params = {
-      {"boss_defeated", isBossDefeated}, {"mobs_defeated", monsters}, {"chest_received", isChestFound}};
+      {"boss_defeated", is_boss_defeated}, {"mobs_defeated", monsters}, {"chest_received", is_chest_found}};
   client_.requests.modalReport("misc", "exit_dungeon", params, on_answer);
 }
 
@@ -255,20 +255,20 @@ DungeonRuns::SpecialCards DungeonRuns::takeSpecialCards(const std::string& ids) 
 }
 
 // `boss` is the name of the boss whom the player has met, or "".
-static std::string describeRun(const core::Language& language, const std::string& boss, bool isBossDefeated,
-                               bool hasChest) {
-  const bool isBossMet = !boss.empty();
-  if (isBossMet && isBossDefeated) {
+static std::string describeRun(const core::Language& language, const std::string& boss, bool is_boss_defeated,
+                               bool has_chest) {
+  const bool is_boss_met = !boss.empty();
+  if (is_boss_met && is_boss_defeated) {
     return language.tr("Ура! Вы достигли Босса «%1» и, сразив его в кровавой битве, получаете награду:",
                        "Wow! You've reached the Boss '%1' and, having slain him in a bloody battle, you "
                        "receive a reward:",
                        {boss});
   }
-  if (isBossMet) {
+  if (is_boss_met) {
     return language.tr("Босс %1 оказался сильнее. В следующий раз вы его одолеете!",
                        "%1 was stronger. Next time you'll beat him!", {boss});
   }
-  if (hasChest) return std::string(language.tr("Этот сундук — ваш трофей!", "This chest is your trophy!"));
+  if (has_chest) return std::string(language.tr("Этот сундук — ваш трофей!", "This chest is your trophy!"));
   return std::string(
       language.tr("Славное вышло приключение! Может быть, в следующий раз вам встретится Босс!",
                   "What a glorious adventure! Maybe you'll meet a Boss next time!"));
@@ -277,22 +277,22 @@ static std::string describeRun(const core::Language& language, const std::string
 // Shows how the run has ended. `answer` is the server's, and contains the reward.
 void DungeonRuns::showResults(const DungeonEntry& entry, BossFight boss_fight, const Record& answer) {
   client_.requests.applyTotals(answer);
-  const bool isBossMet = boss_fight != BossFight::none;
-  const bool isBossDefeated = boss_fight == BossFight::won;
+  const bool is_boss_met = boss_fight != BossFight::none;
+  const bool is_boss_defeated = boss_fight == BossFight::won;
   std::string boss;  // stays empty if the player hasn't met one
   const InventorySKU* boss_card = client_.items.find(entry.target_recipe);  // bosses guard their own recipes
-  if (boss_card && isBossMet) {
-    if (isBossDefeated) client_.track.CustomEvent(Metric::DUNGEON_BOSS_KILLED);
+  if (boss_card && is_boss_met) {
+    if (is_boss_defeated) client_.track.CustomEvent(Metric::DUNGEON_BOSS_KILLED);
     boss = runtime::capitalized(boss_card->name);
   }
 
   const Loot loot = takeLoot(answer);
-  const bool hasChest = !loot.chest.empty();
-  const bool hasRecipe = !loot.recipe.empty();
+  const bool has_chest = !loot.chest.empty();
+  const bool has_recipe = !loot.recipe.empty();
   const std::uint32_t coins_for_monsters = toUnsigned(member(answer, "mobs_reward"));
-  const std::string text = describeRun(client_.language, boss, isBossDefeated, hasChest);
+  const std::string text = describeRun(client_.language, boss, is_boss_defeated, has_chest);
   Dialog_DungeonResult& dialog = client_.dialogs.get<Dialog_DungeonResult>();
-  dialog.fillup(hasChest, hasRecipe, coins_for_monsters, text, /*chest_from_boss=*/entry.hasBoss());
+  dialog.fillup(has_chest, has_recipe, coins_for_monsters, text, /*chest_from_boss=*/entry.hasBoss());
   client_.gui.sounds.Play("prize_mystery");
   openResults(dialog, loot);
 }
@@ -303,15 +303,15 @@ void DungeonRuns::openResults(Dialog_DungeonResult& dialog, const Loot& loot) {
     if (isTapTooEarly()) return;
     client_.frame.closeModalDialog(dialog);
   };
-  const auto closeAndOpenLoot = [this, &dialog, loot] {
+  const auto close_and_open_loot = [this, &dialog, loot] {
     if (isTapTooEarly()) return;
     client_.gui.sounds.Play("chest_opening");
     client_.frame.closeModalDialog(dialog, [this, loot] { openLoot(loot); });
   };
   client_.frame.onClick(dialog.btn_close, close);
-  client_.frame.onClick(dialog.btn_get_loot, closeAndOpenLoot);
-  const auto rememberTime = [this] { results_shown_at_ = client_.application.clock->milliseconds(); };
-  client_.frame.showModalDialog(dialog, {.on_open = rememberTime});
+  client_.frame.onClick(dialog.btn_get_loot, close_and_open_loot);
+  const auto remember_time = [this] { results_shown_at_ = client_.application.clock->milliseconds(); };
+  client_.frame.showModalDialog(dialog, {.on_open = remember_time});
 }
 
 // Early taps were meant for the battle's last box, and would close the results unread.
@@ -324,10 +324,10 @@ void DungeonRuns::showCards(SpecialCards cards) {
   if (cards.empty()) return;
   const InventorySpecialCardSKU* card = cards.back();
   cards.pop_back();
-  const auto showOthers = [this, cards] { showCards(cards); };
+  const auto show_others = [this, cards] { showCards(cards); };
   client_.navigator.showCardInfo({.sku = card,
                                   .item = client_.session->user.inventoryCard(card->id),
-                                  .on_close = client_.completion(showOthers),
+                                  .on_close = client_.completion(show_others),
                                   .close_instantly = true,
                                   .disable_dissipation = true});
 }
@@ -335,8 +335,8 @@ void DungeonRuns::showCards(SpecialCards cards) {
 // Shows what the player has won. A recipe is shown instead of the chest's content, which the player has
 // received all the same.
 void DungeonRuns::openLoot(const Loot& loot) {
-  const bool hasRecipe = !loot.recipe.empty();
-  if (hasRecipe) {
+  const bool has_recipe = !loot.recipe.empty();
+  if (has_recipe) {
     offerRecipe(loot.recipe);
   } else {
     openChest(loot);
@@ -355,8 +355,9 @@ void DungeonRuns::openChest(const Loot& loot) {
             "The chest burst open and revealed its treasures! Scrolls upgrade weapons and spells."};
   }
   client_.gui.sounds.Play("prize_mystery");
-  const auto showSpecialCards = [this, cards = loot.special_cards] { showCards(cards); };
-  showCollectedResources(client_, client_.language.tr(text), loot.chest, loot.chest_amount, showSpecialCards);
+  const auto show_special_cards = [this, cards = loot.special_cards] { showCards(cards); };
+  showCollectedResources(client_, client_.language.tr(text), loot.chest, loot.chest_amount,
+                         show_special_cards);
 }
 
 // Asks whether to open the new recipe. The player owns it already.

@@ -90,7 +90,7 @@ void GameModes::setClickHandlers() {
   frame.onClick(screen.btn_join_clan, [this] { searchClan(); });
 
   // During the long lesson, the button for practice starts the lesson's next mission instead.
-  const auto launchMissionOrPractice = [&battles = client_.local_battles] {
+  const auto launch_mission_or_practice = [&battles = client_.local_battles] {
     const bool has_mission = battles.campaign_stage() >= 0;
     if (has_mission) {
       battles.launchMission();
@@ -98,7 +98,7 @@ void GameModes::setClickHandlers() {
       battles.launchPractice();
     }
   };
-  frame.onClick(screen.btn_practice, launchMissionOrPractice);
+  frame.onClick(screen.btn_practice, launch_mission_or_practice);
 }
 
 // Each kind of battle has a small button that explains it.
@@ -148,10 +148,10 @@ void GameModes::setHelpTexts() {
         "WORLD – explore a map full of enemies and treasures. Its bosses hold unique Boss Cards. Exploring "
         "takes points, which are restored over time."}}};
   for (const auto& help : helps) {
-    const auto showText = [this, text = help.text] {
+    const auto show_text = [this, text = help.text] {
       client_.requests.showNoticeBox(client_.language.tr("ПОМОЩЬ", "HELP"), client_.language.tr(text));
     };
-    client_.frame.onClick(help.button, showText);
+    client_.frame.onClick(help.button, show_text);
   }
 
   // Developers can start the game with a recorded duel. For them, the first of these buttons shows the duel.
@@ -166,8 +166,8 @@ void GameModes::setHelpTexts() {
 void GameModes::searchClan() {
   const bool has_clan_hall = client_.session->user.inventoryBuilding(BuildingType::CLANHALL) != nullptr;
   if (has_clan_hall) {
-    const auto showClanSearch = [this] { client_.navigator.showClanSearch(); };
-    client_.frame.closeScreen(client_.screens.get<Screen_MatchMaking>(), showClanSearch);
+    const auto show_clan_search = [this] { client_.navigator.showClanSearch(); };
+    client_.frame.closeScreen(client_.screens.get<Screen_MatchMaking>(), show_clan_search);
     return;
   }
 

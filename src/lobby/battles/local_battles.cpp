@@ -30,11 +30,11 @@ void LocalBattles::launchTutorialDuel() {
   enemy.id = "enemy";
   enemy.deck = "c_red_pirate:1;c_red_duelist:1;sp_yellow_deathcall:1";
 
-  const auto finishLesson = [this](const BattleEnd&) {
+  const auto finish_lesson = [this](const BattleEnd&) {
     const bool is_skipped = client_.tutorial.last_tutorial_skipped;
     if (!is_skipped) client_.first_duel.finalize();  // ends the lesson, and shows its reward
   };
-  client_.battles.bootstrapGameplayModule(data, finishLesson);
+  client_.battles.bootstrapGameplayModule(data, finish_lesson);
 }
 
 void LocalBattles::launchPractice() {
@@ -50,10 +50,10 @@ void LocalBattles::launchPractice() {
   computer.card_levels = player.card_levels;
   computer.hand = form_hand(client_.session->user.currentDeck(), chance);
 
-  const auto rewardVictory = [this](const BattleEnd& end) {
+  const auto reward_victory = [this](const BattleEnd& end) {
     if (end.victory) fetchPracticeReward();
   };
-  client_.battles.bootstrapGameplayModule(data, rewardVictory);
+  client_.battles.bootstrapGameplayModule(data, reward_victory);
 }
 
 // Called after a victory in practice.
@@ -71,16 +71,16 @@ void LocalBattles::showPracticeReward(const Record& answer) {
   const std::uint32_t coins = runtime::toUnsigned(runtime::member(answer, "softcurrency_gain"));
 
   Dialog_PracticeVictory& dialog = client_.dialogs.get<Dialog_PracticeVictory>();
-  const auto searchRaid = [this] { client_.navigator.searchRaid(); };
-  const auto showWorldMap = [this] { client_.navigator.showWorldMap(); };
-  const auto show = [this, &dialog, coins, searchRaid, showWorldMap] {
+  const auto search_raid = [this] { client_.navigator.searchRaid(); };
+  const auto show_world_map = [this] { client_.navigator.showWorldMap(); };
+  const auto show = [this, &dialog, coins, search_raid, show_world_map] {
     dialog.fillup(coins);
     client_.frame.closeOnClick(dialog.btn_close, dialog);
-    client_.frame.onClick(dialog.btn_raid, [this, &dialog, searchRaid] {
-      client_.frame.closeModalDialog(dialog, searchRaid, Frame::instantly);
+    client_.frame.onClick(dialog.btn_raid, [this, &dialog, search_raid] {
+      client_.frame.closeModalDialog(dialog, search_raid, Frame::instantly);
     });
-    client_.frame.onClick(dialog.btn_worldmap, [this, &dialog, showWorldMap] {
-      client_.frame.closeModalDialog(dialog, showWorldMap, Frame::instantly);
+    client_.frame.onClick(dialog.btn_worldmap, [this, &dialog, show_world_map] {
+      client_.frame.closeModalDialog(dialog, show_world_map, Frame::instantly);
     });
     client_.frame.showModalDialog(dialog);
   };
@@ -98,12 +98,12 @@ int LocalBattles::campaign_stage() const {
 void LocalBattles::launchMission() {
   client_.track.CustomEvent(platform::Metric::VISIT_MISSION);
   const auto mission_idx = static_cast<unsigned>(campaign_stage());
-  const auto announceEnd = [this](const BattleEnd&) {
+  const auto announce_end = [this](const BattleEnd&) {
     // The long lesson waits for this, and then points to the button.
     gui::Button& btn_back = client_.screens.get<Screen_MatchMaking>().btn_back;
     client_.frame.announce("a mission is over", btn_back);
   };
-  client_.battles.bootstrapGameplayModule(mission(*client_.session, mission_idx), announceEnd);
+  client_.battles.bootstrapGameplayModule(mission(*client_.session, mission_idx), announce_end);
 }
 
 }  // namespace lobby

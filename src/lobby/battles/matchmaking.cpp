@@ -22,8 +22,8 @@ void Matchmaking::search() {
   if (client_.opponent_wait.running()) return;
   if (!requireAllUnits()) return;
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
-  const bool isOffered = offerGoldenCards();
-  if (!isOffered) enqueue();  // otherwise, the search begins when the player has decided about the cards
+  const bool is_offered = offerGoldenCards();
+  if (!is_offered) enqueue();  // otherwise, the search begins when the player has decided about the cards
 }
 
 // Returns false if units are missing; then the player is asked whether to open the deck editor.
@@ -61,8 +61,8 @@ Matchmaking::GoldenCards Matchmaking::chooseGoldenCards() const {
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   while (cards.for_duel.size() < DeckPreset::MAX_EXTRA_SPECIAL_CARDS && !owned.empty()) {
     const std::string id = takeRandomCard(owned, chance);
-    const bool isInDeck = deck.getCardsNumber(id) > 0;
-    if (isInDeck) continue;
+    const bool is_in_deck = deck.getCardsNumber(id) > 0;
+    if (is_in_deck) continue;
     cards.for_duel.push_back(id);
     cards.not_in_deck.push_back(id);
   }
@@ -76,24 +76,26 @@ bool Matchmaking::offerGoldenCards() {
   Dialog_SpecialsRecycle& dialog = client_.dialogs.get<Dialog_SpecialsRecycle>();
   Frame& frame = client_.frame;
   dialog.fillup(client_.icons, client_.session->user, cards.for_duel);
-  const auto closeAndSearch = [this, &dialog] {
+  const auto close_and_search = [this, &dialog] {
     client_.frame.closeModalDialog(dialog, [this] { enqueue(); });
   };
-  const auto saveAndSearch = [this, new_cards = cards.not_in_deck, closeAndSearch] {
-    saveDeckWith(new_cards, /*on_saved=*/closeAndSearch);
+  const auto save_and_search = [this, new_cards = cards.not_in_deck, close_and_search] {
+    saveDeckWith(new_cards, /*on_saved=*/close_and_search);
   };
-  const auto showGoldenCards = [this] { client_.navigator.showDeck(DeckCategory::SPECIAL, /*on_close=*/{}); };
-  frame.onClick(dialog.btn_yes, saveAndSearch);
-  frame.onClick(dialog.btn_no, closeAndSearch);
-  frame.closeOnClick(dialog.btn_goto_deck, dialog, showGoldenCards);
+  const auto show_golden_cards = [this] {
+    client_.navigator.showDeck(DeckCategory::SPECIAL, /*on_close=*/{});
+  };
+  frame.onClick(dialog.btn_yes, save_and_search);
+  frame.onClick(dialog.btn_no, close_and_search);
+  frame.closeOnClick(dialog.btn_goto_deck, dialog, show_golden_cards);
 
   const std::size_t num_shown = std::min(dialog.wg_slots.size(), cards.for_duel.size());
   for (std::size_t i = 0; i < num_shown; ++i) {
-    const auto showCard = [this, id = cards.for_duel[i]] {
+    const auto show_card = [this, id = cards.for_duel[i]] {
       const InventoryCard* card = client_.session->user.inventoryCard(id);
       client_.navigator.showCardInfo({.sku = client_.items.find(id), .item = card});
     };
-    frame.onClick(*dialog.wg_slots[i], showCard);
+    frame.onClick(*dialog.wg_slots[i], show_card);
   }
   frame.showModalDialog(dialog);
   return true;
@@ -111,8 +113,8 @@ void Matchmaking::saveDeckWith(const std::vector<std::string>& cards, std::funct
 
   const auto on_answer = [this, new_deck, on_saved](const runtime::RecordPtr& answer) {
     client_.track.CustomEvent(platform::Metric::DECK_AUTOSAVED);
-    const bool isSaved = answer && !answer->contains("error");
-    if (isSaved) client_.session->user.currentDeck().reinit(new_deck);
+    const bool is_saved = answer && !answer->contains("error");
+    if (is_saved) client_.session->user.currentDeck().reinit(new_deck);
     on_saved();
   };
   client_.requests.modalServerRequest("deck.save", {{"autosave", true}, {deck_key, new_deck}}, on_answer);
@@ -144,8 +146,8 @@ Record Matchmaking::requestParams() const {
 void Matchmaking::enqueue() {
   accepts_bot_ = false;  // `requestBotIfDue` asks for a bot later
   const auto on_answer = [this](const runtime::RecordPtr& answer) {
-    const bool isQueued = answer && toText(member(*answer, "result")) == "success";
-    if (isQueued) return waitForOpponent();
+    const bool is_queued = answer && toText(member(*answer, "result")) == "success";
+    if (is_queued) return waitForOpponent();
     if (!answer) {  // the server may still have queued the player
       client_.requests.cancelUnanswered();
       leaveQueue();
@@ -164,36 +166,36 @@ void Matchmaking::leaveQueue() { client_.requests.report("matchmaker.leave_queue
 // Called when the server has begun to search for an opponent.
 void Matchmaking::waitForOpponent() {
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  const bool isNovice = client_.session->user.league() == LeagueType::NOVICES;
+  const bool is_novice = client_.session->user.league() == LeagueType::NOVICES;
   const double now = client_.loop.clock.now();
-  const std::int32_t patience = isNovice ? chance.InclusiveRange(4, 10) : chance.InclusiveRange(5, 22);
+  const std::int32_t patience = is_novice ? chance.InclusiveRange(4, 10) : chance.InclusiveRange(5, 22);
   bot_due_at_ = now + patience;  // in seconds; if no opponent is found until then, asks for a bot
 
-  const bool hasBanner = showBanner();
-  const auto giveUp = [this] {
+  const bool has_banner = showBanner();
+  const auto give_up = [this] {
     leaveQueue();
     client_.track.CustomEvent(platform::Metric::DUEL_LFG_LEAVE);
   };
-  const auto enqueueAgain = [this] { client_.server.Request("matchmaker.enqueue", requestParams()); };
-  const auto hideBanner = [this, hasBanner] {
-    if (hasBanner) client_.adverts->mediaBanner(false);
+  const auto enqueue_again = [this] { client_.server.Request("matchmaker.enqueue", requestParams()); };
+  const auto hide_banner = [this, has_banner] {
+    if (has_banner) client_.adverts->mediaBanner(false);
   };
   client_.opponent_wait.begin({.dialog = client_.dialogs.get<Dialog_LFGProgress>(),
                                .leave_notice = {"Поиск прерван: не сворачивайте игру, пока он идет.",
                                                 "The search has stopped: keep the game open while it runs."},
-                               .give_up = giveUp,
-                               .on_search_lost = enqueueAgain,
+                               .give_up = give_up,
+                               .on_search_lost = enqueue_again,
                                .on_tick = [this] { requestBotIfDue(); },
-                               .on_end = hideBanner});
+                               .on_end = hide_banner});
 }
 
 // Asks for a bot if the player has waited long enough, and again every 10 seconds in case the request got
 // lost.
 void Matchmaking::requestBotIfDue() {
-  constexpr double retryDelay = 10;
+  constexpr double retry_delay = 10;
   const double now = client_.loop.clock.now();
   if (now < bot_due_at_) return;
-  bot_due_at_ = now + retryDelay;
+  bot_due_at_ = now + retry_delay;
   accepts_bot_ = true;
   client_.server.Request("matchmaker.enqueue", requestParams());
 }
@@ -201,17 +203,17 @@ void Matchmaking::requestBotIfDue() {
 // Shows an advertising banner, but only to players who have never paid, and not in their first days.
 bool Matchmaking::showBanner() {
   if (!client_.adverts) return false;  // the device has no advertisements
-  const bool hasBanners =
+  const bool has_banners =
       (client_.adverts->adsCapabities() & platform::AdsManagerCapabilities::HAS_MEDIABANNERS) != 0;
-  if (!hasBanners) return false;
+  if (!has_banners) return false;
 
   const GameSession& session = *client_.session;
-  const bool hasPaid = session.login->last_donation_time.has_value();
-  if (hasPaid) return false;
+  const bool has_paid = session.login->last_donation_time.has_value();
+  if (has_paid) return false;
   constexpr double day = 24 * 3600;
   const double age = client_.loop.clock.now();  // the game clock counts from the player's registration
-  const bool isNew = age < session.server_vars.REWADS_INACTIVE_DAYS_FOR_BANNER * day;
-  if (isNew) return false;
+  const bool is_new = age < session.server_vars.REWADS_INACTIVE_DAYS_FOR_BANNER * day;
+  if (is_new) return false;
 
   client_.adverts->mediaBanner(true);
   return true;

@@ -46,19 +46,19 @@ void OpponentWait::handleReconnection() {
 // Ends the wait if the player leaves the game. On a desktop, the search continues while the game is behind
 // other windows.
 void OpponentWait::cancelWhenPlayerLeaves() {
-  const auto cancelWithNotice = [this, notice = search_->leave_notice] {
+  const auto cancel_with_notice = [this, notice = search_->leave_notice] {
     cancel();
     client_.requests.showNoticeBox(client_.language.tr(captions::attention), client_.language.tr(notice));
   };
   if (client_.device.mobile()) {
-    leave_listener_ = client_.application.stage.deactivated.add(cancelWithNotice);
+    leave_listener_ = client_.application.stage.deactivated.add(cancel_with_notice);
     return;
   }
 
   const runtime::Window* window = client_.application.window();
   if (!window) return;  // a game without a display can't be left
-  leave_listener_ = client_.loop.enterFrame.add([window, cancelWithNotice] {
-    if (!window->isVisible()) cancelWithNotice();
+  leave_listener_ = client_.loop.enterFrame.add([window, cancel_with_notice] {
+    if (!window->isVisible()) cancel_with_notice();
   });
 }
 
@@ -82,12 +82,12 @@ void OpponentWait::handlePush(const Record& push) {
   if (command == "matchmaker.group_has_complete") return handleFoundDuel(push);
   if (!found_duel_) return;
 
-  const bool areBothReady = command == "matchmaker.able_to_bootstrap";
-  if (areBothReady) return startFoundDuel();
+  const bool are_both_ready = command == "matchmaker.able_to_bootstrap";
+  if (are_both_ready) return startFoundDuel();
 
-  const bool isEndOfDuel = command == "gameplay" && member(push, "event") == "endgame";
-  const bool isAboutFoundDuel = member(push, "uuid") == found_duel_->session_uuid;
-  if (isEndOfDuel && isAboutFoundDuel) handleCalledOffDuel();
+  const bool is_end_of_duel = command == "gameplay" && member(push, "event") == "endgame";
+  const bool is_about_found_duel = member(push, "uuid") == found_duel_->session_uuid;
+  if (is_end_of_duel && is_about_found_duel) handleCalledOffDuel();
 }
 
 // Called when the server has found an opponent. `push` describes the duel.
@@ -100,8 +100,8 @@ void OpponentWait::handleFoundDuel(const Record& push) {
   }
   leave_listener_.remove();  // from now on, leaving the game doesn't end the wait
   client_.gui.sounds.Play("bell", {.enforce_volume = true});  // even if the player has switched sounds off
-  const bool isAgainstBot = found_duel_->kind == BattleKind::BOTPVP;
-  if (isAgainstBot) {
+  const bool is_against_bot = found_duel_->kind == BattleKind::BOTPVP;
+  if (is_against_bot) {
     startFoundDuel();
   } else {
     sendReady();  // the duel starts when both players are ready
@@ -127,16 +127,16 @@ void OpponentWait::handleCalledOffDuel() {
 // Tells the server that the player is ready, and repeats that until the server accepts or rejects it.
 void OpponentWait::sendReady() {
   ready_request_.ignoreAnswer();  // a late answer to the previous attempt mustn't cause another retry
-  const auto retryUnlessAnswered = [this](const runtime::RecordPtr& answer) {
-    const bool isAnswered = answer || ready_request_.wasRejected();
-    if (!isAnswered && found_duel_) sendReadyLater();  // the server was busy, or the connection was lost
+  const auto retry_unless_answered = [this](const runtime::RecordPtr& answer) {
+    const bool is_answered = answer || ready_request_.wasRejected();
+    if (!is_answered && found_duel_) sendReadyLater();  // the server was busy, or the connection was lost
   };
   ready_request_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_duel_->session_uuid}},
-                                          retryUnlessAnswered);
+                                          retry_unless_answered);
 
-  // If the request can't even be sent, `retryUnlessAnswered` might only be called much later.
-  const bool isOffline = !ready_request_.sent();
-  if (isOffline) {
+  // If the request can't even be sent, `retry_unless_answered` might only be called much later.
+  const bool is_offline = !ready_request_.sent();
+  if (is_offline) {
     ready_request_.ignoreAnswer();  // otherwise there would be two retries
     sendReadyLater();
   }
@@ -168,11 +168,11 @@ void OpponentWait::startFoundDuel() {
 
 // Runs the duel, and then shows its results.
 void OpponentWait::launchBattle(const BattleData& data) {
-  const auto showResults = [this, uuid = data.session_uuid](const BattleEnd& end) {
+  const auto show_results = [this, uuid = data.session_uuid](const BattleEnd& end) {
     client_.duels.queryAndShowDuelResults(uuid, /*on_close=*/{}, end.extra);
     client_.track.CustomEvent(platform::Metric::DUEL_BOOTSTRAP);  // in spite of its name, counted at the end
   };
-  client_.battles.bootstrapGameplayModule(data, showResults);
+  client_.battles.bootstrapGameplayModule(data, show_results);
 }
 
 // Ends the wait, but leaves its dialog open. The caller has to keep the result until it is done.

@@ -17,14 +17,14 @@ namespace lobby {
 using platform::Metric;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
-static constexpr std::uint32_t numTrials = 3, trialOfWhiteSeal = 0, lastTrial = numTrials - 1;
+static constexpr std::uint32_t num_trials = 3, trial_of_white_seal = 0, last_trial = num_trials - 1;
 static const struct {
   BattleData (*prepare)(GameSession&, runtime::PRNG&);
   // Items: each attempt uses up the `seal`, and a victory brings a piece of the seal for the next trial.
   const char *seal, *next_seal;
   std::uint32_t tried_metric, won_metric;
   core::Text help;
-} trials[numTrials] = {
+} trials[num_trials] = {
     {.prepare = titanTrial,
      .seal = nullptr,
      .next_seal = platform::StaticConfig::PORTAL_SEAL2_ID,
@@ -58,12 +58,12 @@ static const struct {
 };
 
 // Explain how the trials are unlocked
-static constexpr core::Text whiteSeal{
+static constexpr core::Text white_seal{
     "Осколки белой печати регенерируются автоматически. Когда их количество будет равно 4, вы попадете в "
     "первую стадию испытаний.",
     "White seal shards are generated automatically. By collecting 4 shards you get a complete seal, which "
     "opens the first challenge."};
-static constexpr core::Text otherSeals{
+static constexpr core::Text other_seals{
     "Это испытание откроет печать из 4 осколков. Каждая победа в предыдущем испытании приносит один.",
     "A seal of 4 shards opens this challenge. Each victory in the one before brings one."};
 
@@ -77,15 +77,15 @@ void Portal::showPortal() {
   client_.track.ScreenView("portal");
   Screen_Portal& screen = client_.screens.get<Screen_Portal>();
   client_.frame.onClick(screen.btn_speedup, [this] { completeWhiteSeal(); });
-  client_.frame.onClick(screen.btn_overall_info, [this] { explain(whiteSeal); });
-  for (std::uint32_t trial = 0; trial < numTrials; ++trial) {
+  client_.frame.onClick(screen.btn_overall_info, [this] { explain(white_seal); });
+  for (std::uint32_t trial = 0; trial < num_trials; ++trial) {
     client_.frame.onClick(*screen.btn_stages[trial], [this, trial] { launchOrExplain(trial); });
     client_.frame.onClick(*screen.btn_infos[trial], [this, trial] { explain(trials[trial].help); });
   }
 
   const auto fill = [this, &screen] {
     screen.fillup(client_.session->server_vars.PORTAL_WHITE_SHARD_SPEEDUP_PRICE);
-    for (std::uint32_t trial = 0; trial < numTrials; ++trial) showSeal(trial);
+    for (std::uint32_t trial = 0; trial < num_trials; ++trial) showSeal(trial);
   };
   const auto tick = [this, &screen] { screen.update(client_.session->user); };
   client_.frame.showScreen(screen, {.fill = fill, .on_tick = tick});
@@ -97,13 +97,13 @@ void Portal::explain(const core::Text& text) {
 
 // Called when the player has clicked a trial. If it is still closed, explains how to open it.
 void Portal::launchOrExplain(std::uint32_t trial) {
-  const bool isOpen = client_.screens.get<Screen_Portal>().isOpen(trial);
-  if (isOpen) {
+  const bool is_open = client_.screens.get<Screen_Portal>().isOpen(trial);
+  if (is_open) {
     launch(trial);
-  } else if (trial == trialOfWhiteSeal) {
-    explain(whiteSeal);
+  } else if (trial == trial_of_white_seal) {
+    explain(white_seal);
   } else {
-    explain(otherSeals);
+    explain(other_seals);
   }
 }
 
@@ -124,14 +124,14 @@ void Portal::completeWhiteSeal() {
 // Called when the player has agreed to pay for the missing pieces of the white seal.
 void Portal::buyWhiteSeal(std::uint32_t emeralds, const Requests::Price& agreed_price) {
   const auto on_answer = [this, emeralds](const runtime::RecordPtr& answer) {
-    const bool isPaid = answer && answer->contains("hardcurrency");
-    if (!isPaid) return;
+    const bool is_paid = answer && answer->contains("hardcurrency");
+    if (!is_paid) return;
     client_.track.CustomEvent(Metric::PORTAL_WHITE_SHARD_SPEEDUP);
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.requests.applyTotals(*answer);
     client_.track.Purchase("portal_speedup", "emeralds", emeralds);
     client_.session->user.speedupWhitePortalSeal();
-    showSeal(trialOfWhiteSeal);
+    showSeal(trial_of_white_seal);
   };
   client_.requests.modalCommand("portal", "speedup_white_seal", /*params=*/Record::object(), agreed_price,
                                 on_answer);
@@ -139,28 +139,28 @@ void Portal::buyWhiteSeal(std::uint32_t emeralds, const Requests::Price& agreed_
 
 // Each attempt uses up the seal that has opened the trial.
 void Portal::launch(std::uint32_t trial) {
-  const bool isWaiting = client_.requests.waitForSync();
-  if (isWaiting) return;  // an attempt that isn't reported yet may have used up the seal
+  const bool is_waiting = client_.requests.waitForSync();
+  if (is_waiting) return;  // an attempt that isn't reported yet may have used up the seal
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
 
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   const BattleData battle = trials[trial].prepare(*client_.session, chance);
-  const auto reportIfLoaded = [this, trial](const BattleEnd& end) {
+  const auto report_if_loaded = [this, trial](const BattleEnd& end) {
     if (end.has_loaded) report(trial, end);  // a battle that never loaded doesn't use up the seal
   };
-  client_.battles.bootstrapGameplayModule(battle, reportIfLoaded);
+  client_.battles.bootstrapGameplayModule(battle, report_if_loaded);
 }
 
 // Reports the result to the server. The answer contains the reward for a victory.
 void Portal::report(std::uint32_t trial, const BattleEnd& end) {
   Record progress;  // how far the player has got; null except for the last trial
-  if (trial == lastTrial) {
+  if (trial == last_trial) {
     progress = 0;
     if (end.extra) progress = toUnsigned(member(*end.extra, "progress"));
   }
   const auto on_answer = [this, trial, end](const runtime::RecordPtr& answer) {
-    const bool isAccepted = answer && !answer->contains("error");
-    if (!isAccepted) return;
+    const bool is_accepted = answer && !answer->contains("error");
+    if (!is_accepted) return;
     useSeal(trial);
     if (!end.victory) return showDefeat();
     client_.track.CustomEvent(trials[trial].won_metric);
@@ -186,7 +186,7 @@ void Portal::useSeal(std::uint32_t trial) {
 // Adds the reward for a victory to the player's record, and shows it.
 void Portal::takeReward(std::uint32_t trial, const Record& answer) {
   User& user = client_.session->user;
-  if (trial == lastTrial) {
+  if (trial == last_trial) {
     ++user.stats.portals_completed;
   } else {
     const char* next_seal = trials[trial].next_seal;  // needed for the next trial
@@ -213,8 +213,8 @@ void Portal::takeReward(std::uint32_t trial, const Record& answer) {
 // Gives the player the card, or some shards of it. Returns the player's shards; null if the card is complete.
 const InventoryItem* Portal::takeCard(const InventoryUnitCardSKU& card, const Record& answer) {
   User& user = client_.session->user;
-  const bool isCardComplete = member(answer, "reward_shard_id").is_null();
-  if (isCardComplete) {
+  const bool is_card_complete = member(answer, "reward_shard_id").is_null();
+  if (is_card_complete) {
     user.putInventoryConquestUnitCard(card);
     return nullptr;
   }
@@ -238,18 +238,18 @@ void Portal::showCardReward(std::uint32_t trial, const CardReward& reward) {
   Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
   const auto show = [this, &dialog, trial, reward] {
     fillWithCard(dialog, trial, reward);
-    const core::Text aboutShards{"Эти осколки необходимы для получения одной из Карт Портала.",
-                                 "These shards are required to collect a Portal Card."};
-    const auto explainShards = [this, aboutShards] {
+    const core::Text about_shards{"Эти осколки необходимы для получения одной из Карт Портала.",
+                                  "These shards are required to collect a Portal Card."};
+    const auto explain_shards = [this, about_shards] {
       client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "INFO"),
-                                     client_.language.tr(aboutShards));
+                                     client_.language.tr(about_shards));
     };
-    client_.frame.onClick(dialog.btn_info, explainShards);
+    client_.frame.onClick(dialog.btn_info, explain_shards);
 
-    const bool isCardComplete = !reward.shards;
-    if (isCardComplete) {
-      const auto showCard = [this, card = reward.card] { showNewCard(*card); };
-      client_.frame.closeOnClick(dialog.btn_close, dialog, showCard);
+    const bool is_card_complete = !reward.shards;
+    if (is_card_complete) {
+      const auto show_card = [this, card = reward.card] { showNewCard(*card); };
+      client_.frame.closeOnClick(dialog.btn_close, dialog, show_card);
     } else {
       client_.frame.closeOnClick(dialog.btn_close, dialog);
     }
@@ -262,11 +262,11 @@ void Portal::showCardReward(std::uint32_t trial, const CardReward& reward) {
 void Portal::fillWithCard(Dialog_BossResults& dialog, std::uint32_t trial, const CardReward& reward) {
   core::Text text{"Вы успешно прошли часть испытания и получаете небольшую награду.",
                   "You've passed a part of the challenge and get a small reward."};
-  if (trial == lastTrial) {
+  if (trial == last_trial) {
     text = {"Испытание позади. Чем дальше вы прошли, тем больше награда!",
             "The challenge is over. The farther you got, the greater your reward!"};
   }
-  const bool isCollectingShards = reward.shards != nullptr;
+  const bool is_collecting_shards = reward.shards != nullptr;
   const Dialog_BossResults::Result result{
       .victory = true,
       .text = client_.language.tr(text),
@@ -274,11 +274,11 @@ void Portal::fillWithCard(Dialog_BossResults& dialog, std::uint32_t trial, const
       .boss_card_sku = reward.card,
       .boss_card_shards_container = reward.shards,
       .shards_required = client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED,
-      .enable_info_btn = isCollectingShards};
-  const auto showCardInfo = [this, card = reward.card] {
+      .enable_info_btn = is_collecting_shards};
+  const auto show_card_info = [this, card = reward.card] {
     client_.navigator.showCardInfo({.sku = card, .disable_upgrade = true});
   };
-  dialog.fillup(client_.icons, result, showCardInfo);
+  dialog.fillup(client_.icons, result, show_card_info);
 }
 
 // Called when the player has collected all shards of a card.

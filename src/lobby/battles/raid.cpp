@@ -25,8 +25,8 @@ Raid::Raid(Client& client) : client_(client) {
 void Raid::modalQueryAndShowRaid() {
   const bool aggressive = client_.options.agressive_lfg;
   const auto on_answer = [this](const RecordPtr& answer) {
-    const bool isFound = answer && member(*answer, "candidates").is_array();
-    if (isFound) return showRaid((*answer)["candidates"]);
+    const bool is_found = answer && member(*answer, "candidates").is_array();
+    if (is_found) return showRaid((*answer)["candidates"]);
     client_.track.CustomEvent(Metric::RAID_SEARCH_ERROR);
     const std::string_view message =
         client_.language.tr("К сожалению, при поиске соперников произошла ошибка. Попробуйте еще раз.",
@@ -39,8 +39,8 @@ void Raid::modalQueryAndShowRaid() {
 // Shows the players whom the server has found, or a notice if there are none.
 void Raid::showRaid(const Record& found) {
   const Screen_Raid::Candidates candidates = readCandidates(found);
-  const bool hasAny = std::ranges::any_of(candidates, [](const auto& slot) { return slot.has_value(); });
-  if (!hasAny) {
+  const bool has_any = std::ranges::any_of(candidates, [](const auto& slot) { return slot.has_value(); });
+  if (!has_any) {
     client_.track.CustomEvent(Metric::RAID_NO_CANDIDATES);
     const std::string_view message =
         client_.language.tr("К сожалению, не удалось найти подходящих соперников. Попробуйте еще раз позже.",
@@ -77,8 +77,8 @@ void Raid::openScreen(const Screen_Raid::Candidates& candidates) {
   client_.frame.onClick(screen.btn_raids_rewads, [this] { offerVideoForRaids(); });
   for (std::size_t i = 0; i < candidates.size(); ++i) {
     if (!candidates[i]) continue;
-    const auto chooseThis = [this, i, candidate = *candidates[i]] { choose(candidate, /*slot=*/i); };
-    client_.frame.onClick(screen.wg_slots[i].btn_select, chooseThis);
+    const auto choose_this = [this, i, candidate = *candidates[i]] { choose(candidate, /*slot=*/i); };
+    client_.frame.onClick(screen.wg_slots[i].btn_select, choose_this);
   }
 
   const auto fill = [this, &screen, candidates] { screen.fillup(*client_.session, candidates); };
@@ -125,8 +125,8 @@ void Raid::buyAttempts(const Requests::Price& price) {
 // Called when the player has chosen a candidate. `slot` is the candidate's place on the screen.
 void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
   const core::Language& language = client_.language;
-  const bool hasAttempts = client_.session->user.raidTrials() > 0;
-  if (!hasAttempts) {
+  const bool has_attempts = client_.session->user.raidTrials() > 0;
+  if (!has_attempts) {
     const std::string_view message =
         language.tr("Попытки кончились. Подождите, пока они восстановятся.",
                     "You are out of raid attempts, please wait until they are restored.");
@@ -135,8 +135,8 @@ void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
   }
 
   const auto on_answer = [this, candidate](const RecordPtr& answer) {
-    const bool hasBegun = answer && begin(candidate, *answer);
-    if (hasBegun) return;
+    const bool has_begun = answer && begin(candidate, *answer);
+    if (has_begun) return;
     const std::string_view message =
         client_.language.tr("К сожалению, при выборе оппонента произошла ошибка. Попробуйте еще раз.",
                             "Matchmaking failed. Please try again.");
@@ -195,14 +195,14 @@ BattleData raidBattle(const GameSession& session, const RaidForces& forces, cons
 void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, const std::string& signing_salt) {
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   const BattleData battle = raidBattle(*client_.session, forces, candidate, chance);
-  const auto closeScreenAndFinish = [this, signing_salt](const BattleEnd& end) {
-    const auto finishRaid = [this, signing_salt, end] {
+  const auto close_screen_and_finish = [this, signing_salt](const BattleEnd& end) {
+    const auto finish_raid = [this, signing_salt, end] {
       if (!end.retreat) finish(signing_salt, end.victory);
       client_.requests.markBattleEnded();
     };
-    client_.frame.closeScreen(client_.screens.get<Screen_Raid>(), finishRaid);
+    client_.frame.closeScreen(client_.screens.get<Screen_Raid>(), finish_raid);
   };
-  client_.battles.bootstrapGameplayModule(battle, closeScreenAndFinish);
+  client_.battles.bootstrapGameplayModule(battle, close_screen_and_finish);
 }
 
 // Reports the result to the server.
@@ -223,11 +223,11 @@ void Raid::showResults(const Record& answer, bool victory) {
   const std::uint32_t coins = toUnsigned(member(answer, "softcurrency_gain"));
 
   Dialog_RaidResults& dialog = client_.dialogs.get<Dialog_RaidResults>();
-  const auto showChest = [this, answer] { checkAndShowNewTrophyChest(client_, answer); };  // if there is one
-  const auto show = [this, &dialog, coins, showChest] {
+  const auto show_chest = [this, answer] { checkAndShowNewTrophyChest(client_, answer); };  // if there is one
+  const auto show = [this, &dialog, coins, show_chest] {
     dialog.fillup(coins);
     client_.gui.sounds.Play(coins > 0 ? "victory" : "gong");
-    client_.frame.closeOnClick(dialog.btn_close, dialog, showChest);
+    client_.frame.closeOnClick(dialog.btn_close, dialog, show_chest);
     client_.frame.showModalDialog(dialog);
   };
   client_.frame.showInTurn(dialog, show);

@@ -27,14 +27,14 @@ static DeckPreset make_custom_deck_preset(const AllItemsDatabase& items, std::ui
   for (std::uint32_t tier = 1; tier <= highest_tier; ++tier) {
     for (const std::string& id : items.cards_by_tier[tier].units) {
       const auto* unit = items.find<InventoryUnitCardSKU>(id);
-      const bool isOwned = !unit->fused || runtime::holds(forces.units, id);  // everybody has the base units
-      if (isOwned) deck.setCardsNumber(id, unit->limit);
+      const bool is_owned = !unit->fused || runtime::holds(forces.units, id);  // everybody has the base units
+      if (is_owned) deck.setCardsNumber(id, unit->limit);
     }
   }
 
   // If these are too few for a hand, adds random copies.
   const std::vector<std::string> unit_ids = deck.allUnitCardIds();
-  while (deck.unit_cards_num() < handSize) {
+  while (deck.unit_cards_num() < hand_size) {
     const std::uint32_t index = chance.Exclusive(static_cast<std::uint32_t>(unit_ids.size()));
     deck.appendCard(unit_ids[index], 1);
   }
@@ -50,10 +50,10 @@ static std::vector<std::string> toss(std::vector<std::string> cards, runtime::PR
 
 // Removes the unit that is the strongest in this corner of its card, and returns the unit's id.
 static std::string takeStrongest(std::vector<Unit>& units, Corner corner) {
-  const auto isWeaker = [corner](const Unit& one, const Unit& other) {
+  const auto is_weaker = [corner](const Unit& one, const Unit& other) {
     return one.strength[corner] < other.strength[corner];
   };
-  const auto strongest = std::ranges::max_element(units, isWeaker);
+  const auto strongest = std::ranges::max_element(units, is_weaker);
   const std::string id = strongest->id;
   units.erase(strongest);
   return id;

@@ -11,8 +11,8 @@ using platform::ApplicationPlatform;
 // with the player's registration.
 static bool isDue(Client& client) {
   const platform::OptionsManager& options = client.options;
-  const bool isPossible = client.device.canRedirectToStore() && !client.frame.tutorialRuns();
-  if (!isPossible || options.rate_proposal_accepted) return false;
+  const bool is_possible = client.device.canRedirectToStore() && !client.frame.tutorialRuns();
+  if (!is_possible || options.rate_proposal_accepted) return false;
 
   constexpr double first_delay = 1800, pause = 3 * 86400;
   const double now = client.loop.clock.now();
@@ -50,18 +50,18 @@ static void showAppleRatingBox(Client& client) {
 
 // Each store has its own way to rate games; unknown ones have none.
 static void rate(Client& client, const std::function<void()>& on_close) {
-  const auto markAsRated = [&client] { client.options.rate_proposal_accepted = true; };
+  const auto mark_as_rated = [&client] { client.options.rate_proposal_accepted = true; };
   switch (client.device.appPlatform()) {
     case ApplicationPlatform::GOOGLEPLAY:
       client.device.redirectUserToStore(client.config.MARKET_URL);
-      markAsRated();
+      mark_as_rated();
       return on_close();
     case ApplicationPlatform::APPLEAPPSTORE:
       showAppleRatingBox(client);
-      markAsRated();
+      mark_as_rated();
       return on_close();
     case ApplicationPlatform::VK_COM: {  // the game can't open the store, so it explains how to rate
-      markAsRated();
+      mark_as_rated();
       Dialog_RateProposalDesc& dialog = client.dialogs.get<Dialog_RateProposalDesc>();
       client.frame.closeOnClick(dialog.btn_close, dialog, on_close);
       return client.frame.showModalDialog(dialog);
@@ -78,19 +78,19 @@ void tryProposeToRateApp(Client& client, std::function<void()> on_close) {
   if (!isDue(client)) return on_close();
 
   Dialog_RateProposal& dialog = client.dialogs.get<Dialog_RateProposal>();
-  const auto closeAndCall = [&client, &dialog](const std::function<void()>& on_closed) {
+  const auto close_and_call = [&client, &dialog](const std::function<void()>& on_closed) {
     client.options.last_rate_proposal_time = client.loop.clock.now();
     client.frame.closeModalDialog(dialog, on_closed);
   };
-  const auto closeWithoutRating = [closeAndCall, on_close] { closeAndCall(on_close); };
-  const auto closeAndRate = [&client, closeAndCall, on_close] {
-    closeAndCall([&client, on_close] { rate(client, on_close); });
+  const auto close_without_rating = [close_and_call, on_close] { close_and_call(on_close); };
+  const auto close_and_rate = [&client, close_and_call, on_close] {
+    close_and_call([&client, on_close] { rate(client, on_close); });
   };
-  client.frame.onClick(dialog.btn_close, closeWithoutRating);
+  client.frame.onClick(dialog.btn_close, close_without_rating);
   // Only players who choose the last star, the best rating, are sent to the store.
-  for (gui::Button* star : dialog.wg_stars) client.frame.onClick(*star, closeWithoutRating);
+  for (gui::Button* star : dialog.wg_stars) client.frame.onClick(*star, close_without_rating);
   gui::Button& best_star = *dialog.wg_stars.back();
-  client.frame.onClick(best_star, closeAndRate);  // replaces the star's first handler
+  client.frame.onClick(best_star, close_and_rate);  // replaces the star's first handler
   client.frame.showModalDialog(dialog);
 }
 

@@ -35,12 +35,12 @@ BattleData titanTrial(GameSession& session, runtime::PRNG& chance) {
   BattleData data = battleAgainstComputer(BattleKind::TITAN, session);
   auto& [player, computer] = data.players;
   player.deck = deckOf(session, {titan}, /*copies_of_each=*/DeckPreset::MAX_UNIT_CARDS);
-  player.hand.assign(handSize, titan);
+  player.hand.assign(hand_size, titan);
   player.skilled_units = {titan};
 
   const Ids units = baseUnits(session.items);
   computer.deck = deckOf(session, units, /*copies_of_each=*/2);
-  while (computer.hand.size() < handSize) computer.hand.push_back(randomCard(units, chance));
+  while (computer.hand.size() < hand_size) computer.hand.push_back(randomCard(units, chance));
   return data;
 }
 
@@ -50,14 +50,14 @@ BattleData mortalTrial(GameSession& session, runtime::PRNG& chance) {
   const Ids& spells = session.items.spell_cards;
   Ids pile = spells;
   pile.insert(pile.end(), spells.begin(), spells.end());  // a second copy of each
-  while (player.hand.size() < handSize) player.hand.push_back(takeRandomCard(pile, chance));
+  while (player.hand.size() < hand_size) player.hand.push_back(takeRandomCard(pile, chance));
 
   // The battle fills the board with the units of both decks.
   const std::string units = deckOf(session, baseUnits(session.items));
   const std::string spell_deck = deckOf(session, spells, /*copies_of_each=*/2);
   player.deck = spell_deck + ";" + units;
   computer.deck = units;
-  computer.hand.assign(handSize, "c_red_musketer");  // any card will do, since the computer plays nothing
+  computer.hand.assign(hand_size, "c_red_musketer");  // any card will do, since the computer plays nothing
   return data;
 }
 
@@ -83,7 +83,7 @@ static void drawTwentyUnits(const GameSession& session, BattleData::Player& comp
 // Returns a hand of random units. Different ones are preferred, but a deck may have too few for a hand.
 static Ids drawUnits(Ids units, runtime::PRNG& chance) {
   Ids hand;
-  while (hand.size() < handSize) {
+  while (hand.size() < hand_size) {
     const bool is_last_unit = units.size() <= 1;
     if (is_last_unit) {
       hand.push_back(units.front());  // repeated until the hand is full

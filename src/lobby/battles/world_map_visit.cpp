@@ -13,28 +13,28 @@ namespace lobby {
 using core::Cell, core::CellWord;
 using runtime::Record, runtime::RecordPtr;
 
-static constexpr double almostDiscovered = 0.97;  // the known share of a map that can be reset
+static constexpr double almost_discovered = 0.97;  // the known share of a map that can be reset
 
 // Other parts of the lobby open the map through the navigator.
 WorldMapVisit::WorldMapVisit(Client& client) : client_(client) {
   client.navigator.showWorldMap = [this] { showWorldMap(); };
   client.navigator.reenterWorldMap = [this] { reenterWorldMap(); };
 
-  const auto saveChanges = [this] {
+  const auto save_changes = [this] {
     if (worldmap_) reportNewChanges(*worldmap_);
   };
   // Called after standby. The player may have used another device since then, so the map may be outdated.
-  const auto doubtMap = [this] {
+  const auto doubt_map = [this] {
     if (map_state_ == MapState::current) map_state_ = MapState::unconfirmed;
   };
   // Called after the session has been renewed, which happens if another device was used. `update` then loads
   // the map again.
-  const auto renewDoubtfulMap = [this] {
+  const auto renew_doubtful_map = [this] {
     if (worldmap_ && map_state_ == MapState::unconfirmed) map_state_ = MapState::outdated;
   };
-  deactivation_listener_ = client.application.stage.deactivated.add(saveChanges);
-  resume_listener_ = client.loop.resumed.add(doubtMap);
-  renewal_listener_ = client.session_renewed.add(renewDoubtfulMap);
+  deactivation_listener_ = client.application.stage.deactivated.add(save_changes);
+  resume_listener_ = client.loop.resumed.add(doubt_map);
+  renewal_listener_ = client.session_renewed.add(renew_doubtful_map);
 }
 
 // Removing the map from the stage makes it save its settings.
@@ -52,15 +52,15 @@ void WorldMapVisit::showWorldMap() {
 
   // Called in each frame. Loads the map now, and again each time the player has left it for another view and
   // returns to the loading screen.
-  const auto loadWhenIdle = [this, was_loaded = false]() mutable {
-    const bool isOnTop = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
-    const bool isIdle = client_.frame.isIdle();  // no transition, dialog, battle or request
-    if (!isOnTop || !isIdle) return;
+  const auto load_when_idle = [this, was_loaded = false]() mutable {
+    const bool is_on_top = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
+    const bool is_idle = client_.frame.isIdle();  // no transition, dialog, battle or request
+    if (!is_on_top || !is_idle) return;
     const bool reenter = was_loaded;
     was_loaded = true;
     load(reenter);  // the frame isn't idle again before the map covers the loading screen
   };
-  showMapLoading(client_, loadWhenIdle);
+  showMapLoading(client_, load_when_idle);
 }
 
 void WorldMapVisit::reenterWorldMap() {
@@ -118,7 +118,7 @@ void WorldMapVisit::showLoadedMap(const Record& answer, bool reenter) {
 
   constexpr std::uint32_t num_cells = WorldMap::MAX_SIZE * WorldMap::MAX_SIZE;
   const std::uint32_t known_cells = WorldMap::CountKnownCells(saved_cells);
-  const bool is_almost_discovered = known_cells >= almostDiscovered * num_cells;
+  const bool is_almost_discovered = known_cells >= almost_discovered * num_cells;
   const bool is_new_visit = !reenter;
   if (is_new_visit && is_almost_discovered) return offerReset(saved_cells);
 
@@ -129,16 +129,16 @@ void WorldMapVisit::showLoadedMap(const Record& answer, bool reenter) {
 
 // Shows the map after the player's decision.
 void WorldMapVisit::offerReset(const std::vector<std::uint32_t>& saved_cells) {
-  const auto resetMap = [this] {
+  const auto reset_map = [this] {
     const auto on_answer = [this](const RecordPtr& answer) {
       if (!answer) return closeMapLoading(client_);
       actually_launch_map(/*saved_cells=*/{});
     };
     client_.requests.modalCommand("worldmap", "reset", /*params=*/Record::object(), on_answer);
   };
-  const auto on_decision = [this, saved_cells, resetMap](bool yes) {
+  const auto on_decision = [this, saved_cells, reset_map](bool yes) {
     if (yes) {
-      resetMap();
+      reset_map();
     } else {
       actually_launch_map(saved_cells);
     }
@@ -158,33 +158,34 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> saved_cel
   const bool can_ressurect = client_.session->user.ressurectionPointsCap() > 0;
   screen.fillup(*wg_map_, can_ressurect);
 
-  const auto saveAndLeave = [this](const Callback& leave) {
-    const auto closeLoadingAndLeave = [this, leave](bool /*isSaved*/) {
+  const auto save_and_leave = [this](const Callback& leave) {
+    const auto close_loading_and_leave = [this, leave](bool /*isSaved*/) {
       closeMapLoading(client_);
       leave();  // even if the map isn't saved yet, since the request is repeated
     };
-    commit_queue(*worldmap_, closeLoadingAndLeave);
+    commit_queue(*worldmap_, close_loading_and_leave);
   };
   const auto tick = [this, &screen] { update(screen); };
   const auto on_end = [this] { destroyMap(); };
-  client_.frame.showScreen(screen, {.on_tick = tick, .leave = saveAndLeave, .on_end = on_end});
+  client_.frame.showScreen(screen, {.on_tick = tick, .leave = save_and_leave, .on_end = on_end});
   // Otherwise "LOADING THE MAP..." would flash up before and after boss fights.
   client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = false;
 }
 
 void WorldMapVisit::setClickHandlers(Screen_WorldMap& screen) {
-  const auto buyExplorationPoints = [this] {
+  const auto buy_exploration_points = [this] {
     client_.navigator.showShop(ShopItemType::CATEGORY_ELIXIRS, /*on_close=*/{});
   };
-  const auto buyRessurectionPoints = [this] {
+  const auto buy_ressurection_points = [this] {
     client_.navigator.showClanShop(ClanShopItemType::CATEGORY_RESPOTIONS, /*on_close=*/{});
   };
   // The map is closed for the shops, and loaded again when the player returns.
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_go_home, [this] { wg_map_->gotoCenter(); });
-  frame.onClick(screen.btn_add_expts, [this, buyExplorationPoints] { exit_worldmap(buyExplorationPoints); });
+  frame.onClick(screen.btn_add_expts,
+                [this, buy_exploration_points] { exit_worldmap(buy_exploration_points); });
   frame.onClick(screen.btn_add_respts,
-                [this, buyRessurectionPoints] { exit_worldmap(buyRessurectionPoints); });
+                [this, buy_ressurection_points] { exit_worldmap(buy_ressurection_points); });
 }
 
 // `can_have_guest`: a figure, such as a goblin, may be on the map.
@@ -203,11 +204,11 @@ void WorldMapVisit::createMap(std::span<const std::uint32_t> saved_cells, bool c
 
 // Sets what happens when the player touches the map.
 void WorldMapVisit::handleTouches() {
-  const auto removeGuest = [this] {
+  const auto remove_guest = [this] {
     if (wg_map_) wg_map_->removeCustomObject();
   };
-  wg_map_->object_picked = [this, removeGuest](const CustomObject& touched_guest) {
-    guest.touched(touched_guest, /*leave=*/removeGuest);
+  wg_map_->object_picked = [this, remove_guest](const CustomObject& touched_guest) {
+    guest.touched(touched_guest, /*leave=*/remove_guest);
   };
   wg_map_->discoverable_clicked = [this](int x, int y, const Cell&) { discover(x, y); };
   wg_map_->idle_clicked = [this](const Cell& cell) { explainIdleCell(cell); };
@@ -225,8 +226,9 @@ void WorldMapVisit::handleTouches() {
 void WorldMapVisit::explainIdleCell(const Cell& cell) {
   core::Text hint{"Исследуйте зеленые поля рядом с вашими землями.",
                   "Explore the green fields next to your lands."};
-  const bool isBlockedByBoss = cell.state == Cell::STATE_DISCOVERABLE_LOCKED;
-  if (isBlockedByBoss) hint = {"Сначала победите босса по соседству.", "First defeat the boss next to it."};
+  const bool is_blocked_by_boss = cell.state == Cell::STATE_DISCOVERABLE_LOCKED;
+  if (is_blocked_by_boss)
+    hint = {"Сначала победите босса по соседству.", "First defeat the boss next to it."};
   client_.screens.get<Screen_WorldMap>().showHint(client_.language.tr(hint));
 }
 
@@ -234,8 +236,8 @@ void WorldMapVisit::update(Screen_WorldMap& screen) {
   wg_map_->update();
   // Sends changes soon, because the player may continue on another device, which ends this session.
   constexpr double pause = 3000;  // milliseconds
-  const bool hasPaused = client_.application.clock->milliseconds() > explored_at_ + pause;
-  if (hasPaused) reportNewChanges(*worldmap_);  // does nothing if there are none
+  const bool has_paused = client_.application.clock->milliseconds() > explored_at_ + pause;
+  if (has_paused) reportNewChanges(*worldmap_);  // does nothing if there are none
 
   User& user = client_.session->user;
   screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
@@ -254,8 +256,8 @@ void WorldMapVisit::discover(int x, int y) {
     return;
   }
 
-  const bool isDiscovered = worldmap_->discoverTile(x, y);
-  if (!isDiscovered) {
+  const bool is_discovered = worldmap_->discoverTile(x, y);
+  if (!is_discovered) {
     client_.gui.sounds.Play("gui_cancel");
     return;
   }
@@ -266,9 +268,9 @@ void WorldMapVisit::discover(int x, int y) {
 
 // Loads the map again, at the same place. Waits until no dialog is open and nobody touches the screen.
 void WorldMapVisit::renewMap() {
-  const bool isTouched = !client_.application.stage.touches().empty();
-  const bool isBusy = !client_.frame.isIdle() || client_.frame.tutorialRuns() || isTouched;
-  if (isBusy) return;               // tries again in the next frame
+  const bool is_touched = !client_.application.stage.touches().empty();
+  const bool is_busy = !client_.frame.isIdle() || client_.frame.tutorialRuns() || is_touched;
+  if (is_busy) return;              // tries again in the next frame
   exit_worldmap(/*on_exited=*/{});  // the loading screen below then loads the map
 }
 
@@ -289,49 +291,49 @@ static Record takeChanges(WorldMap& map) {
 }
 
 void WorldMapVisit::commit_queue(WorldMap& map, std::function<void(bool)> callback) {
-  const bool hasChanges = !map.storageQueue().empty();
-  if (!hasChanges) return callback(/*isSaved=*/true);
+  const bool has_changes = !map.storageQueue().empty();
+  if (!has_changes) return callback(/*isSaved=*/true);
 
   // If the first attempts fail, `modalReport` calls back with null, and later again with the answer. Only the
   // first call counts.
   const auto was_called = std::make_shared<bool>(false);
-  const auto callBackOnce = [callback, was_called](const RecordPtr& answer) {
+  const auto call_back_once = [callback, was_called](const RecordPtr& answer) {
     if (*was_called) return;
     *was_called = true;
-    const bool isSaved = answer != nullptr;
-    callback(isSaved);
+    const bool is_saved = answer != nullptr;
+    callback(is_saved);
   };
-  client_.requests.modalReport("worldmap", "commit_queue", takeChanges(map), callBackOnce);
+  client_.requests.modalReport("worldmap", "commit_queue", takeChanges(map), call_back_once);
 }
 
 void WorldMapVisit::reportNewChanges(WorldMap& map) {
-  const bool hasChanges = !map.storageQueue().empty();
-  if (!hasChanges) return;
+  const bool has_changes = !map.storageQueue().empty();
+  if (!has_changes) return;
   const auto on_answer = [this](const RecordPtr& answer) {
-    const bool isUnconfirmed = !answer;  // the server couldn't be reached, or has rejected the changes
-    if (isUnconfirmed && map_state_ == MapState::current) map_state_ = MapState::unconfirmed;
+    const bool is_unconfirmed = !answer;  // the server couldn't be reached, or has rejected the changes
+    if (is_unconfirmed && map_state_ == MapState::current) map_state_ = MapState::unconfirmed;
   };
   client_.requests.report("worldmap.commands", takeChanges(map), on_answer);
 }
 
 // If something isn't saved yet, waits for the server, and then calls itself to check again.
 void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& on_synced) {
-  const bool isOutdated = map != worldmap_ || map_state_ == MapState::outdated;
-  if (isOutdated) return;  // without `on_synced`, which would use the old map
+  const bool is_outdated = map != worldmap_ || map_state_ == MapState::outdated;
+  if (is_outdated) return;  // without `on_synced`, which would use the old map
   // Called when the server has answered. If the player has used another device in the meantime, the answer
   // has scheduled a renewal of the session.
-  const auto checkAgain = [this, map, on_synced] {
-    const bool mustRenewSession = map_state_ != MapState::current && client_.requests.isRenewalScheduled();
-    if (mustRenewSession) {
+  const auto check_again = [this, map, on_synced] {
+    const bool must_renew_session = map_state_ != MapState::current && client_.requests.isRenewalScheduled();
+    if (must_renew_session) {
       client_.requests.renewSession();  // the next call waits for this, and then finds the map outdated
     } else if (map_state_ == MapState::unconfirmed) {
       map_state_ = MapState::current;  // no other device was used
     }
     catchUp(map, on_synced);
   };
-  const bool mustAskServer = map_state_ == MapState::unconfirmed;  // even if there is nothing to save
-  const bool isWaiting = client_.requests.waitForSync(checkAgain, /*even_if_synced=*/mustAskServer);
-  if (!isWaiting) on_synced();  // all is saved
+  const bool must_ask_server = map_state_ == MapState::unconfirmed;  // even if there is nothing to save
+  const bool is_waiting = client_.requests.waitForSync(check_again, /*even_if_synced=*/must_ask_server);
+  if (!is_waiting) on_synced();  // all is saved
 }
 
 void WorldMapVisit::deductUnsentPoints() {
@@ -341,10 +343,10 @@ void WorldMapVisit::deductUnsentPoints() {
 }
 
 void WorldMapVisit::exit_worldmap(Callback on_exited) {
-  const auto closeMap = [this, on_exited = std::move(on_exited)](bool /*isSaved*/) {
+  const auto close_map = [this, on_exited = std::move(on_exited)](bool /*isSaved*/) {
     client_.frame.closeScreen(client_.screens.get<Screen_WorldMap>(), on_exited);
   };
-  commit_queue(*worldmap_, closeMap);
+  commit_queue(*worldmap_, close_map);
 }
 
 // Called when the map's screen has closed.

@@ -28,9 +28,9 @@ class WorldMapVisit {
   void enableMouseEvents(bool enable);  // does nothing while the map isn't shown
   // Closes the map and calls `on_exited`. The map opens again when the player returns.
   void exit_worldmap(Callback on_exited);
-  // Sends all changes since the last time to the server. `isSaved` is false if there is no answer; then they
+  // Sends all changes since the last time to the server. `is_saved` is false if there is no answer; then they
   // are sent again before any other request.
-  void commit_queue(WorldMap& map, std::function<void(bool isSaved)> callback);
+  void commit_queue(WorldMap& map, std::function<void(bool is_saved)> callback);
   // Sends all changes since the last time in the background, so that the player doesn't have to wait.
   void reportNewChanges(WorldMap& map);
   // Calls `on_synced` as soon as the server has received all changes, but not if the map turns out to be

@@ -113,18 +113,18 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
   fillup(card);  // filled now, because the item may be destroyed before the dialog opens
 
   // The player's own card may change while the dialog is open, so it is looked up again each time.
-  std::function<void()> refillOwnCard;  // empty for other cards, which don't change
+  std::function<void()> refill_own_card;  // empty for other cards, which don't change
   const InventoryCard* own_card = client_.session->user.inventoryCard(sku->id);
   const bool is_own_card = card.item && card.item == own_card;
   if (is_own_card) {
-    refillOwnCard = [this, shown = card]() mutable {
+    refill_own_card = [this, shown = card]() mutable {
       shown.item = client_.session->user.inventoryCard(shown.sku->id);
       fillup(shown);
     };
   }
   // Lessons wait for this announcement.
   const auto announce = [this, &dialog] { client_.frame.announce("a card is shown", dialog.btn_upgrade); };
-  client_.frame.showModalDialog(dialog, {.fill = refillOwnCard, .on_open = announce});
+  client_.frame.showModalDialog(dialog, {.fill = refill_own_card, .on_open = announce});
 }
 
 // Sets what the dialog's buttons do with this card.
@@ -138,10 +138,10 @@ void CardInfo::handleClicks(const InventoryCardSKU& sku) {
   frame.onClick(dialog.btn_increase_limit, [this, &sku] { raiseLimit(sku); });
 
   // The caller of this dialog continues when the upgrade's screen closes, for instance with its next card.
-  const auto upgradeCard = [this, &sku] { showCardUpgrade(client_, sku.id, takeCloseCallback()); };
-  const auto unlockSkill = [this, &sku] { showUnitSkillUpgrade(client_, sku.id, takeCloseCallback()); };
-  frame.closeOnClick(dialog.btn_upgrade, dialog, upgradeCard);
-  frame.closeOnClick(dialog.btn_unlock_skill, dialog, unlockSkill);
+  const auto upgrade_card = [this, &sku] { showCardUpgrade(client_, sku.id, takeCloseCallback()); };
+  const auto unlock_skill = [this, &sku] { showUnitSkillUpgrade(client_, sku.id, takeCloseCallback()); };
+  frame.closeOnClick(dialog.btn_upgrade, dialog, upgrade_card);
+  frame.closeOnClick(dialog.btn_unlock_skill, dialog, unlock_skill);
   frame.closeOnClick(dialog.btn_altar, dialog, [this, &sku] { goToAltar(sku); });
 }
 
@@ -270,12 +270,12 @@ void CardInfo::offerRunes(std::uint32_t missing) {
     return;
   }
 
-  const auto showLibrary = [this] {
+  const auto show_library = [this] {
     on_close_.cancel();  // the view that has shown the card doesn't continue, since the library opens
     client_.navigator.showLibrary();
   };
-  const auto on_answer = [this, showLibrary](bool yes) {
-    if (yes) client_.frame.closeModalDialog(client_.dialogs.get<Dialog_CardInfo>(), showLibrary);
+  const auto on_answer = [this, show_library](bool yes) {
+    if (yes) client_.frame.closeModalDialog(client_.dialogs.get<Dialog_CardInfo>(), show_library);
   };
   const std::string question = language.tr(
       "Вам не хватает %1 для поднятия лимита карты. Хотите перейти в Библиотеку, чтобы "

@@ -83,10 +83,10 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
 
   // The button plays a video, for which the player gets this reward.
   void offerVideo(gui::Button& button, const char* reward, std::uint32_t amount) {
-    const auto showVideo = [this, reward, amount] {
+    const auto show_video = [this, reward, amount] {
       client_.videos->showRewardedVideo(/*type=*/reward, /*resource=*/reward, amount);
     };
-    client_.frame.onClick(button, showVideo);
+    client_.frame.onClick(button, show_video);
   }
 
   // Called once a frame
@@ -121,18 +121,18 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   }
 
   void handleHelpClicks() {
-    const auto addHelp = [this](runtime::DisplayObject& button, core::Text title, core::Text text) {
+    const auto add_help = [this](runtime::DisplayObject& button, core::Text title, core::Text text) {
       client_.frame.onClick(button, [this, title, text] {
         client_.requests.showNoticeBox(client_.language.tr(title), client_.language.tr(text));
       });
     };
-    addHelp(screen_.btn_info, {"СПРАВКА", "INFO"},
-            {"Подлый гоблин может иногда снизить уровень карты, если отсутствует катализатор.\nVIP-аккаунт "
-             "прогоняет его из здания.",
-             "A vile goblin sometimes downgrades your card. Only a catalyst or a VIP account stops him."});
-    addHelp(screen_.btn_add_scrolls, {"СВИТКИ", "SCROLLS"},
-            {"Вы можете получить свитки, распыляя Золотые карты в колоде.",
-             "You can obtain ancient scrolls by disenchanting spare Golden cards."});
+    add_help(screen_.btn_info, {"СПРАВКА", "INFO"},
+             {"Подлый гоблин может иногда снизить уровень карты, если отсутствует катализатор.\nVIP-аккаунт "
+              "прогоняет его из здания.",
+              "A vile goblin sometimes downgrades your card. Only a catalyst or a VIP account stops him."});
+    add_help(screen_.btn_add_scrolls, {"СВИТКИ", "SCROLLS"},
+             {"Вы можете получить свитки, распыляя Золотые карты в колоде.",
+              "You can obtain ancient scrolls by disenchanting spare Golden cards."});
   }
 
   void openCatalystShop() { client_.navigator.showShop(ShopItemType::CATEGORY_CATALYSTS, {}); }
@@ -242,10 +242,10 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     const bool is_downgrade = new_level < card().level;
     card().setLevel(new_level);
     client_.track.CustomEvent(metricOfLevelChange(/*is_unit=*/screen_.unit_mode, is_downgrade));
-    const auto showResult = [self = shared_from_this(), answer, is_downgrade] {
+    const auto show_result = [self = shared_from_this(), answer, is_downgrade] {
       self->showNewLevel(answer, is_downgrade);
     };
-    pause(client_, gearsDuration, showResult);
+    pause(client_, gears_duration, show_result);
   }
 
   // Called when the gears have turned long enough. Shows the card with its new level.
@@ -264,14 +264,14 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     client_.track.CustomEvent(screen_.unit_mode ? Metric::UNIT_UPGRADE_FAILURE
                                                 : Metric::SUPPORT_UPGRADE_FAILURE);
     const auto on_read = [self = shared_from_this(), answer] { self->prepareNextAttempt(answer); };
-    const auto showText = [self = shared_from_this(), on_read] {
+    const auto show_text = [self = shared_from_this(), on_read] {
       self->screen_.lbl_failure.setText(self->client_.language.tr("НЕУДАЧА...", "FAILURE..."));
       self->screen_.lbl_failure.visible = true;
       self->screen_.setGearsTurning(false);
-      constexpr double readingTime = 1;  // seconds
-      pause(self->client_, readingTime, on_read);
+      constexpr double reading_time = 1;  // seconds
+      pause(self->client_, reading_time, on_read);
     };
-    pause(client_, gearsDuration, showText);
+    pause(client_, gears_duration, show_text);
   }
 
   void prepareNextAttempt(const Record& answer) {
@@ -279,7 +279,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     checkAndShowNewTrophyChest(client_, answer);  // an attempt may bring a chest
   }
 
-  static constexpr double gearsDuration = 2;  // seconds until the player sees the result
+  static constexpr double gears_duration = 2;  // seconds until the player sees the result
 
   Client& client_;
   const std::string id_;

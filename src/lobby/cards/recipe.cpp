@@ -15,26 +15,26 @@ void showRecipe(Client& client, const InventorySKU& card, std::function<void()> 
   ASSERT(recipe, card.id.c_str());
 
   Dialog_Recipe& dialog = client.dialogs.get<Dialog_Recipe>();
-  const auto openFusing = [&client, fused_card, recipe, on_card_fused] {
+  const auto open_fusing = [&client, fused_card, recipe, on_card_fused] {
     showFusing(client, *fused_card, *recipe, on_card_fused);
   };
-  const auto closeAndOpenFusing = [&client, &dialog, openFusing] {
-    client.frame.closeModalDialog(dialog, openFusing, Frame::instantly);
+  const auto close_and_open_fusing = [&client, &dialog, open_fusing] {
+    client.frame.closeModalDialog(dialog, open_fusing, Frame::instantly);
   };
-  const auto showCard = [&client, fused_card] {
+  const auto show_card = [&client, fused_card] {
     client.navigator.showCardInfo({.sku = fused_card, .disable_dissipation = true, .disable_upgrade = true});
   };
   client.frame.closeOnClick(dialog.btn_close, dialog);
-  client.frame.onClick(dialog.btn_goto_fuse, closeAndOpenFusing);
-  client.frame.onClick(dialog.btn_result_card, showCard);
+  client.frame.onClick(dialog.btn_goto_fuse, close_and_open_fusing);
+  client.frame.onClick(dialog.btn_result_card, show_card);
 
-  const auto isOwned = [&client, fused_card] {
+  const auto is_owned = [&client, fused_card] {
     return client.session->user.inventoryCard(fused_card->id) != nullptr;
   };
   // Also called when the server has sent newer data of the player. The recipe closes if the card was made
   // in the meantime, such as on another device. It stays open if the player had owned the card before.
-  const auto refill = [&client, &dialog, fused_card, recipe, isOwned, was_owned = isOwned()] {
-    const bool has_been_made = !was_owned && isOwned();
+  const auto refill = [&client, &dialog, fused_card, recipe, is_owned, was_owned = is_owned()] {
+    const bool has_been_made = !was_owned && is_owned();
     if (has_been_made) return client.frame.closeModalDialog(dialog);
     dialog.fillup(client.icons, client.items, *fused_card, *recipe);
   };

@@ -109,11 +109,11 @@ class SkillUnlock : public std::enable_shared_from_this<SkillUnlock> {
 
     // Shows the card in place of this screen. The screen's caller continues when the card is closed.
     const runtime::Done on_close = client_.frame.takeCloseCallback(screen_);
-    const auto showCard = [self = shared_from_this(), on_close] {
+    const auto show_card = [self = shared_from_this(), on_close] {
       const InventoryCard* upgraded_card = self->client_.session->user.inventoryCard(self->sku_.id);
       self->client_.navigator.showCardInfo({.sku = &self->sku_, .item = upgraded_card, .on_close = on_close});
     };
-    client_.frame.closeScreen(screen_, showCard);
+    client_.frame.closeScreen(screen_, show_card);
   }
 
   Client& client_;

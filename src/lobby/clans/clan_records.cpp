@@ -14,9 +14,9 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 static void removeOutdatedPlayers(GameSession& session, Clan& clan) {
   std::erase_if(session.cached_users, [&clan](const auto& cached_user) {
     const auto& [qvuid, player] = cached_user;
-    const bool wasMember = player->clanTag == clan.tag;
-    const bool isMember = clan.findMember(qvuid) != nullptr;
-    return wasMember != isMember;
+    const bool was_member = player->clanTag == clan.tag;
+    const bool is_member = clan.findMember(qvuid) != nullptr;
+    return was_member != is_member;
   });
 }
 
@@ -54,8 +54,8 @@ void fetchFullClan(Client& client, const std::string& tag, std::function<void(Cl
 void getFullClan(Client& client, const std::string& tag, std::function<void(Clan&)> on_fetched,
                  std::function<void()> on_failed) {
   Clan* cached_clan = client.session->cachedClan(tag);
-  const bool hasMembers = cached_clan && cached_clan->hasFullData();
-  if (hasMembers) return on_fetched(*cached_clan);
+  const bool has_members = cached_clan && cached_clan->hasFullData();
+  if (has_members) return on_fetched(*cached_clan);
   fetchFullClan(client, tag, on_fetched, on_failed);
 }
 
@@ -82,8 +82,8 @@ void modalFetchFullClanWar(Client& client, const std::string& war_id,
     if (clanwar) return on_fetched(clanwar);
 
     on_failed();
-    const bool isDeleted = error == "no_war";
-    if (!isDeleted) return showClanWarLoadingError(client);
+    const bool is_deleted = error == "no_war";
+    if (!is_deleted) return showClanWarLoadingError(client);
     showClanError(client, client.language.tr("Повтор этой войны уже не хранится.",
                                              "The replay of this war is no longer kept."));
   };

@@ -20,7 +20,7 @@ using core::Cell;
 using platform::Metric;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
 
-static constexpr char turnAnimation[] = "animate_turn";
+static constexpr char turn_animation[] = "animate_turn";
 
 // Returns the screen's mode in which the player chooses the target of this action.
 static ClanWar::State stateFor(std::uint32_t action) {
@@ -95,8 +95,8 @@ void ClanWarVisit::avatarArrived() {
   const auto avatars = std::make_shared<Avatars>(std::move(avatars_));
   client_.application.destroyLater(avatars);  // the last picture's loader is calling this function
   client_.application.errors.guard([&] { createMap(avatars->pictures); });  // logs exceptions
-  const bool isCreated = wg_map_ != nullptr;  // still null if createMap has thrown
-  if (isCreated) return openMap();
+  const bool is_created = wg_map_ != nullptr;  // still null if createMap has thrown
+  if (is_created) return openMap();
   loadingFailed();
   showClanWarLoadingError(client_);
 }
@@ -112,22 +112,22 @@ void ClanWarVisit::createMap(const std::vector<runtime::TexturePtr>& pictures) {
 // If the map was only closed because the next turn has begun, the visit goes on: the music still plays, and
 // past turns are shown from where the player stopped watching.
 void ClanWarVisit::openMap() {
-  const bool isNewVisit = !isReopeningForNextTurn();
+  const bool is_new_visit = !isReopeningForNextTurn();
   const std::uint32_t watched_turns = turns_watched_before_reopening_.value_or(0);
   turns_watched_before_reopening_.reset();
 
   findOwnPlayer();
-  const bool takesPart = own_player_ != nullptr;
-  if (takesPart) showOwnCell();
-  if (isNewVisit && !takesPart) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
-  if (isNewVisit) startMusic();
+  const bool takes_part = own_player_ != nullptr;
+  if (takes_part) showOwnCell();
+  if (is_new_visit && !takes_part) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
+  if (is_new_visit) startMusic();
   next_request_time_ = 0;  // the last visit may have stopped the requests for new turns
 
   handleOrderClicks();
   fillScreen();
   const std::uint32_t current_turn = clanwar_->turns_data_available;  // counts from 0
   shown_turn_ = current_turn;
-  if (takesPart && current_turn == 0) {
+  if (takes_part && current_turn == 0) {
     enterCurrentTurn();
   } else {
     showPastTurns(watched_turns);  // its buttons lead participants to the current turn; others only watch
@@ -137,9 +137,9 @@ void ClanWarVisit::openMap() {
 
 // After the war, even its participants only watch.
 void ClanWarVisit::findOwnPlayer() {
-  const bool isOver = clanwar_->final_results.has_value();
+  const bool is_over = clanwar_->final_results.has_value();
   own_player_ = nullptr;
-  if (!isOver) own_player_ = clanwar_->findPlayer(client_.session->user.qvuid());
+  if (!is_over) own_player_ = clanwar_->findPlayer(client_.session->user.qvuid());
   wg_map_->marks.self = own_player_;
 }
 
@@ -153,12 +153,12 @@ void ClanWarVisit::fillScreen() {
 
 // Opens the screen above the loading screen.
 void ClanWarVisit::showMapScreen() {
-  const auto closeLoadingScreenAndLeave = [this](const std::function<void()>& leave) {
+  const auto close_loading_screen_and_leave = [this](const std::function<void()>& leave) {
     closeMapLoading(client_);  // still open below the map, and would be visible after leaving it
     leave();
   };
   client_.frame.showScreen(screen(), {.on_tick = [this] { update(); },
-                                      .leave = closeLoadingScreenAndLeave,
+                                      .leave = close_loading_screen_and_leave,
                                       .on_end = [this] { closeMap(); }});
 }
 
@@ -183,8 +183,8 @@ void ClanWarVisit::showOwnCell() {
   const runtime::Stage& stage = client_.application.stage;
   // On a wide stage, the cell may be between the two banners, far above the stage's middle. On a narrow one,
   // there is no room between them.
-  const bool isNarrow = stage.stageWidth() < 1.5 * stage.stageHeight();
-  const double most_above_middle = isNarrow ? 0.08 : 0.32;  // as a fraction of the stage's height
+  const bool is_narrow = stage.stageWidth() < 1.5 * stage.stageHeight();
+  const double most_above_middle = is_narrow ? 0.08 : 0.32;  // as a fraction of the stage's height
   const ClanWarPlayerState& state = own_player_->state();
   const core::OffsetCoord cell{.col = static_cast<int>(state.x), .row = static_cast<int>(state.y)};
   wg_map_->reveal(cell, most_above_middle);
@@ -210,11 +210,11 @@ void ClanWarVisit::update() {
 // Whether the current turn is shown, and its time is over. False while the player watches earlier turns, and
 // if the war was already over when the map opened.
 bool ClanWarVisit::isShownTurnOver(double now) const {
-  const bool wasOverAtOpening = clanwar_->final_results.has_value();
-  if (wasOverAtOpening) return false;
+  const bool was_over_at_opening = clanwar_->final_results.has_value();
+  if (was_over_at_opening) return false;
   const std::uint32_t current_turn = clanwar_->turns_data_available;
-  const bool watchesPast = shown_turn_ < current_turn;
-  if (watchesPast) return false;
+  const bool watches_past = shown_turn_ < current_turn;
+  if (watches_past) return false;
 
   // Turns are counted from 1 here, so turn 3 ends three turns after the war's start.
   const double ms_from_start_to_turn_end = double(clanwar_->turn) * clanwar_->turn_duration_ms;
@@ -237,15 +237,15 @@ void ClanWarVisit::showTurnIsOver(bool has_next_turn) {
 // Asks the server every few seconds whether the next turn has begun or the war has ended, unless something
 // else is open, such as a dialog.
 void ClanWarVisit::awaitNextTurn(double now) {
-  static constexpr double msBetweenRequests = 2000;
+  static constexpr double ms_between_requests = 2000;
   if (!client_.frame.isIdle() || now < next_request_time_) return;
-  next_request_time_ = now + msBetweenRequests;
+  next_request_time_ = now + ms_between_requests;
 
   const std::weak_ptr<ClanWar> shown_war = clanwar_;
   const auto on_answer = [this, shown_war](const RecordPtr& answer) {
     // The player may have left the map in the meantime.
-    const bool isStillShown = clanwar_ && shown_war.lock() == clanwar_;
-    if (!isStillShown || !client_.frame.isIdle()) return;
+    const bool is_still_shown = clanwar_ && shown_war.lock() == clanwar_;
+    if (!is_still_shown || !client_.frame.isIdle()) return;
     if (!answer || answer->contains("error")) return;
     const std::string json = toText(member(*answer, "clanwar"));
     const ClanWar updated_war(runtime::parse(json));
@@ -256,12 +256,12 @@ void ClanWarVisit::awaitNextTurn(double now) {
 
 // Opens the next turn if it has begun. If the war has ended, offers to show its results.
 void ClanWarVisit::onUpdatedWar(const ClanWar& updated_war) {
-  const bool isOver = updated_war.final_results.has_value();
-  const bool hasNextTurnBegun = updated_war.turn > clanwar_->turn;
-  if (isOver) {
+  const bool is_over = updated_war.final_results.has_value();
+  const bool has_next_turn_begun = updated_war.turn > clanwar_->turn;
+  if (is_over) {
     next_request_time_ = std::numeric_limits<double>::infinity();  // sends no more requests
     offerResults();
-  } else if (hasNextTurnBegun) {
+  } else if (has_next_turn_begun) {
     reopenForNextTurn(updated_war.id);
   }
 }
@@ -274,7 +274,7 @@ void ClanWarVisit::reopenForNextTurn(const std::string& war_id) {
 
 // Called when the map's screen has closed.
 void ClanWarVisit::closeMap() {
-  client_.loop.task.stop(turnAnimation);
+  client_.loop.task.stop(turn_animation);
   wg_map_->removeFromParent();
   client_.application.destroyLater(wg_map_);  // one of its callbacks may be running
   client_.application.destroyLater(clanwar_);
@@ -296,9 +296,9 @@ void ClanWarVisit::endMusic() {
 // watch.
 void ClanWarVisit::showPastTurns(std::uint32_t watched_turns) {
   screen().setState(ClanWar::CLANWAR_STATE_HISTORY);
-  const bool canGiveOrders = own_player_ && !own_player_->dead();
-  screen().btn_latest.setText(canGiveOrders ? client_.language.tr("ВАШ ХОД", "YOUR TURN")
-                                            : client_.language.tr("В КОНЕЦ", "LATEST"));
+  const bool can_give_orders = own_player_ && !own_player_->dead();
+  screen().btn_latest.setText(can_give_orders ? client_.language.tr("ВАШ ХОД", "YOUR TURN")
+                                              : client_.language.tr("В КОНЕЦ", "LATEST"));
   handleHistoryClicks();
 
   // Turns are numbered from 0.
@@ -336,9 +336,9 @@ void ClanWarVisit::showNextTurn() {
   const std::uint32_t new_turn = old_turn + 1;
   selectTurnInControls(new_turn);
 
-  const bool isCurrentTurn = new_turn >= clanwar_->turns_data_available;
-  const bool takesPart = own_player_ != nullptr;
-  if (takesPart && isCurrentTurn) {
+  const bool is_current_turn = new_turn >= clanwar_->turns_data_available;
+  const bool takes_part = own_player_ != nullptr;
+  if (takes_part && is_current_turn) {
     screen().hideHistory();
     animate_turn(old_turn, new_turn, /*on_finish=*/[this] { enterCurrentTurn(); });
   } else {
@@ -349,7 +349,7 @@ void ClanWarVisit::showNextTurn() {
 // Skips the remaining past turns, without an animation.
 void ClanWarVisit::showLatestTurn() {
   const std::uint32_t latest_turn = clanwar_->turns_data_available;
-  client_.loop.task.stop(turnAnimation);
+  client_.loop.task.stop(turn_animation);
   selectTurnInControls(latest_turn);
   set_turn_time(latest_turn);
   if (own_player_) enterCurrentTurn();
@@ -362,12 +362,12 @@ void ClanWarVisit::selectTurnInControls(std::uint32_t turn) {
 
 // Moves the players on the map from their cells in one turn to those in another one.
 void ClanWarVisit::animate_turn(double from, double to, std::function<void()> on_finish) {
-  const auto showMoment = [this, from, to, on_finish](double progress) {  // 0 to 1
+  const auto show_moment = [this, from, to, on_finish](double progress) {  // 0 to 1
     set_turn_time(std::lerp(from, to, progress));
     if (progress >= 1 && on_finish) on_finish();
   };
   constexpr double seconds = 0.5;
-  client_.loop.task.namedProcess(turnAnimation, showMoment, seconds);
+  client_.loop.task.namedProcess(turn_animation, show_moment, seconds);
 }
 
 void ClanWarVisit::set_turn_time(double t) {
@@ -388,11 +388,11 @@ Screen_WorldMap_ClanWar::Actions ClanWarVisit::availableActions() const {
   Screen_WorldMap_ClanWar::Actions available{};
   for (std::uint32_t action = 0; action < available.size(); ++action) {
     const std::uint32_t bit = 1u << action;  // `act` has one bit for each action
-    const bool isDone = own_player_->act & bit;
+    const bool is_done = own_player_->act & bit;
     const ClanWar::State mode = stateFor(action);  // the screen's mode for choosing the action's target
     const std::vector<Target> targets = targetsOf(mode);
-    const bool hasTarget = std::ranges::any_of(targets, &Target::isAllowed);
-    available[action] = !isDone && hasTarget;
+    const bool has_target = std::ranges::any_of(targets, &Target::is_allowed);
+    available[action] = !is_done && has_target;
   }
   return available;
 }
@@ -401,9 +401,9 @@ Screen_WorldMap_ClanWar::Actions ClanWarVisit::availableActions() const {
 void ClanWarVisit::choose(ClanWar::State action) {
   clearHighlights();
   screen().toggleAction(action);
-  const bool isCancelled = screen().state() != action;
-  wg_map_->marks.choosing_target = !isCancelled;
-  if (isCancelled) return;
+  const bool is_cancelled = screen().state() != action;
+  wg_map_->marks.choosing_target = !is_cancelled;
+  if (is_cancelled) return;
 
   wg_map_->marks.target_color = Screen_WorldMap_ClanWar::colorOf(action);
   for (const Target& target : targetsOf(action)) {
@@ -412,17 +412,17 @@ void ClanWarVisit::choose(ClanWar::State action) {
 }
 
 // Each state of a cell has a highlighted variant, which differs in this bit.
-static constexpr std::uint32_t highlightBit = 1;
-static_assert((Cell::STATE_CLANWAR_PASSABLE | highlightBit) == Cell::STATE_CLANWAR_PASSABLE_SHOWN);
+static constexpr std::uint32_t highlight_bit = 1;
+static_assert((Cell::STATE_CLANWAR_PASSABLE | highlight_bit) == Cell::STATE_CLANWAR_PASSABLE_SHOWN);
 
 // Highlights a cell as a possible target, or ends that.
-void ClanWarVisit::setHighlighted(int x, int y, bool isHighlighted) {
+void ClanWarVisit::setHighlighted(int x, int y, bool is_highlighted) {
   const std::uint32_t encoded_cell = map_->storageCell(x, y);
   std::uint32_t state = Cell::DecodeState(encoded_cell);
-  if (isHighlighted) {
-    state |= highlightBit;
+  if (is_highlighted) {
+    state |= highlight_bit;
   } else {
-    state &= ~highlightBit;
+    state &= ~highlight_bit;
   }
   // "Unsafe" means that the change isn't sent to the server. Only this player sees the highlights.
   map_->putStorageCellUnsafe(x, y, Cell::EncodeState(encoded_cell, state));
@@ -432,15 +432,15 @@ void ClanWarVisit::setHighlighted(int x, int y, bool isHighlighted) {
 // enemy, unless `isAllowed` is false.
 std::vector<ClanWarVisit::Target> ClanWarVisit::neighborCells() const {
   std::vector<Target> cells;
-  const auto addCell = [&](int x, int y, const Cell& cell) {
+  const auto add_cell = [&](int x, int y, const Cell& cell) {
     const ClanWarPlayer* occupant = clanwar_->findPlayerAt(x, y);
-    const bool isTakenByTeammate = occupant && occupant->team == own_player_->team;
-    if (isTakenByTeammate) return;
-    const bool isPassable = cell.state == Cell::STATE_CLANWAR_PASSABLE;
-    cells.push_back({.x = x, .y = y, .isAllowed = isPassable});
+    const bool is_taken_by_teammate = occupant && occupant->team == own_player_->team;
+    if (is_taken_by_teammate) return;
+    const bool is_passable = cell.state == Cell::STATE_CLANWAR_PASSABLE;
+    cells.push_back({.x = x, .y = y, .is_allowed = is_passable});
   };
   const ClanWarPlayerState& state = own_player_->state();
-  map_->scanTileNeighbors(state.x, state.y, addCell);
+  map_->scanTileNeighbors(state.x, state.y, add_cell);
   return cells;
 }
 
@@ -460,12 +460,12 @@ std::vector<ClanWarVisit::Target> ClanWarVisit::targetsOf(ClanWar::State action)
 // Whether the player can use this action on another player. CLANWAR_STATE_BUFF strengthens a teammate. The
 // other action weakens an enemy, unless the enemy has a single hit point left.
 bool ClanWarVisit::canTarget(ClanWar::State action, const ClanWarPlayer& player) const {
-  const bool isTeammate = player.team == own_player_->team;
+  const bool is_teammate = player.team == own_player_->team;
   if (action == ClanWar::CLANWAR_STATE_BUFF) {
-    const bool isSelf = &player == own_player_;
-    return isTeammate && !isSelf && !player.dead();
+    const bool is_self = &player == own_player_;
+    return is_teammate && !is_self && !player.dead();
   }
-  return !isTeammate && player.hp() > 1;
+  return !is_teammate && player.hp() > 1;
 }
 
 // Called when the player has chosen or cancelled an action, and after an order.
@@ -544,11 +544,11 @@ void ClanWarVisit::showRejection(const std::string& error) {
 // Tells the player that the war is over. If the player wants to see the results, they replace the map.
 void ClanWarVisit::offerResults() {
   const core::Language& language = client_.language;
-  const auto showResults = [this, id = clanwar_->id] {
+  const auto show_results = [this, id = clanwar_->id] {
     client_.navigator.fetchAndShowClanWarInfo(id, EnterButton::hidden);
   };
-  const auto on_result = [this, showResults](bool yes) {
-    if (yes) client_.frame.leaveScreen(showResults);
+  const auto on_result = [this, show_results](bool yes) {
+    if (yes) client_.frame.leaveScreen(show_results);
   };
   client_.requests.showConfirmationBox(language.tr("УВЕДОМЛЕНИЕ", "NOTIFICATION"),
                                        language.tr("Война завершена! Хотите перейти к результатам?",

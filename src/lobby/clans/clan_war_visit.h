@@ -58,14 +58,14 @@ class ClanWarVisit {
   // The player's orders
   struct Target {  // a cell that is highlighted when the player has chosen an action
     int x, y;
-    bool isAllowed = true;  // false for impassable cells, which turn red
+    bool is_allowed = true;  // false for impassable cells, which turn red
   };
   Screen_WorldMap_ClanWar::Actions availableActions() const;
   void choose(ClanWar::State action);
   std::vector<Target> targetsOf(ClanWar::State action) const;
   std::vector<Target> neighborCells() const;
   bool canTarget(ClanWar::State action, const ClanWarPlayer& player) const;
-  void setHighlighted(int x, int y, bool isHighlighted);
+  void setHighlighted(int x, int y, bool is_highlighted);
   void clearHighlights();
   void order(int x, int y);  // sends the chosen action with this cell as its target
   void showOrder(ClanWar::Action action, ClanWarPlayer& target, int x, int y);

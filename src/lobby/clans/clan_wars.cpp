@@ -23,8 +23,8 @@ ClanWars::ClanWars(Client& client, News& news) : client_(client), news_(news) {
   };
   // Called when the player's own war has begun or ended.
   war_changes_ = news.wars_change.add([this] {
-    const bool isListOnTop = dynamic_cast<Screen_ClanWarList*>(client_.frame.screen()) != nullptr;
-    if (isListOnTop) fillList();
+    const bool is_list_on_top = dynamic_cast<Screen_ClanWarList*>(client_.frame.screen()) != nullptr;
+    if (is_list_on_top) fillList();
   });
 }
 
@@ -47,8 +47,8 @@ void ClanWars::fillList() {
   if (clan) ids = clan->active_wars.value_or("");
   std::vector<std::string> war_ids = runtime::split(ids, ";");
   std::erase(war_ids, "");  // an empty text is split into one empty id
-  const auto isOwnWar = [&own_war](const std::string& id) { return id == own_war; };
-  std::ranges::stable_partition(war_ids, isOwnWar);  // moves the player's war to the front
+  const auto is_own_war = [&own_war](const std::string& id) { return id == own_war; };
+  std::ranges::stable_partition(war_ids, is_own_war);  // moves the player's war to the front
 
   std::vector<Slot> slots;
   if (!own_war) slots.push_back(slotOfNextWar());
@@ -61,21 +61,21 @@ void ClanWars::fillList() {
 // The next war has no id yet. Its slot is the number of players who have registered, such as "3", or not set
 // if the player hasn't registered.
 ClanWars::Slot ClanWars::slotOfNextWar() const {
-  const bool hasRegistered = client_.session->user.activeClanWarRegistration.has_value();
-  if (!hasRegistered) return {};
+  const bool has_registered = client_.session->user.activeClanWarRegistration.has_value();
+  if (!has_registered) return {};
   return std::to_string(registered_players_);
 }
 
 // Called when the player clicks the large button of a slot. Opens a war that has begun, or registers the
 // player for the next one. After that, a click updates the number of registered players.
 void ClanWars::onActionClick(const Slot& slot) {
-  const bool hasBegun = Screen_ClanWarList::isActiveWarSlot(slot);
-  if (hasBegun) return enterWar(/*war_id=*/*slot);
-  const bool hasBegunSinceListWasFilled = client_.session->user.activeClanWar.has_value();
-  if (hasBegunSinceListWasFilled) return fillList();
+  const bool has_begun = Screen_ClanWarList::isActiveWarSlot(slot);
+  if (has_begun) return enterWar(/*war_id=*/*slot);
+  const bool has_begun_since_list_was_filled = client_.session->user.activeClanWar.has_value();
+  if (has_begun_since_list_was_filled) return fillList();
 
-  const bool hasRegistered = Screen_ClanWarList::isWarOngoingRegistrationsSlot(slot);
-  if (hasRegistered) {
+  const bool has_registered = Screen_ClanWarList::isWarOngoingRegistrationsSlot(slot);
+  if (has_registered) {
     updateRegisteredPlayers();
   } else {
     offerRegistration();
@@ -90,10 +90,10 @@ void ClanWars::enterWar(const std::string& war_id) {
 
 // Shows the state of a war that has begun, or explains how the next one begins.
 void ClanWars::onInfoClick(const Slot& slot) {
-  const bool hasBegun = Screen_ClanWarList::isActiveWarSlot(slot);
-  if (hasBegun) return fetchAndShowClanWarInfo(/*war_id=*/*slot, EnterButton::hidden);
-  const bool canRegister = Screen_ClanWarList::isWarRegistrationSlot(slot);  // false after registering
-  explainNextWar(canRegister);
+  const bool has_begun = Screen_ClanWarList::isActiveWarSlot(slot);
+  if (has_begun) return fetchAndShowClanWarInfo(/*war_id=*/*slot, EnterButton::hidden);
+  const bool can_register = Screen_ClanWarList::isWarRegistrationSlot(slot);  // false after registering
+  explainNextWar(can_register);
 }
 
 // Tells the player to register or, after that, why the war hasn't begun yet.
@@ -164,8 +164,8 @@ void ClanWars::onRegistered(const Record& answer) {
   client_.track.CustomEvent(Metric::CLANWAR_REG_DONE);
   // If this was the last registration that the war needed, it has started at once.
   const std::string started_war_id = toText(member(answer, "started_war_id"));
-  const bool hasStarted = !started_war_id.empty();
-  if (hasStarted) {
+  const bool has_started = !started_war_id.empty();
+  if (has_started) {
     client_.track.CustomEvent(Metric::CLANWAR_STARTED);
     client_.requests.showNoticeBox(language.tr("ВОЙНА!", "CLAN WAR"),
                                    language.tr("Сражение только что началось!", "The war has just begun!"));
@@ -197,15 +197,15 @@ void ClanWars::showClanWarInfo(const std::shared_ptr<ClanWar>& clanwar, EnterBut
                         [this, &screen, enter] { client_.frame.closeScreen(screen, enter); });
 
   const auto fill = [this, &screen, clanwar, enter_button] {
-    const bool takesPart = clanwar->findPlayer(client_.session->user.qvuid()) != nullptr;
-    const bool hasEnterButton = enter_button == EnterButton::shown;
-    screen.fillup(*clanwar, takesPart, hasEnterButton);
+    const bool takes_part = clanwar->findPlayer(client_.session->user.qvuid()) != nullptr;
+    const bool has_enter_button = enter_button == EnterButton::shown;
+    screen.fillup(*clanwar, takes_part, has_enter_button);
   };
-  const auto updateTimer = [this, &screen, clanwar] {
+  const auto update_timer = [this, &screen, clanwar] {
     const double now = client_.session->serverTime();
     screen.update(clanwar->nextTurnIsMs(now));
   };
-  client_.frame.showScreen(screen, {.fill = fill, .on_tick = updateTimer});
+  client_.frame.showScreen(screen, {.fill = fill, .on_tick = update_timer});
 }
 
 }  // namespace lobby

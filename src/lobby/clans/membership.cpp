@@ -38,8 +38,8 @@ ClanMembership::ClanMembership(Client& client) : client_(client) {
 
 // Finding a clan
 
-static constexpr core::Text appliedAlready{"Вы уже подавали заявку в этот клан. Ответ приходит почтой.",
-                                           "You've already applied to this clan. The answer comes by mail."};
+static constexpr core::Text applied_already{"Вы уже подавали заявку в этот клан. Ответ приходит почтой.",
+                                            "You've already applied to this clan. The answer comes by mail."};
 
 // Opens the screen on which players without a clan search for one.
 void ClanMembership::showClanSearch() {
@@ -54,24 +54,24 @@ void ClanMembership::showClanSearch() {
 void ClanMembership::handleSearchClicks() {
   Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
   Frame& frame = client_.frame;
-  const auto replaceByCreation = [this, &screen] {
+  const auto replace_by_creation = [this, &screen] {
     client_.frame.closeScreen(screen, [this] { showClanCreate(); });
   };
-  frame.onClick(screen.btn_create_clan, replaceByCreation);
+  frame.onClick(screen.btn_create_clan, replace_by_creation);
 
   // There are two check boxes, "any clan" and "by tag", of which exactly one is ticked. A click on either
   // ticks the other one. Each consists of a ticked button ("yes") and an empty one ("no").
-  const auto toggleSearchOption = [&screen] {
+  const auto toggle_search_option = [&screen] {
     if (screen.searchesByTag()) {
       screen.searchOptionAnyClan();
     } else {
       screen.searchOptionByTag();
     }
   };
-  frame.onClick(screen.btn_anyclan_yes, toggleSearchOption);
-  frame.onClick(screen.btn_anyclan_no, toggleSearchOption);
-  frame.onClick(screen.btn_tagclan_yes, toggleSearchOption);
-  frame.onClick(screen.btn_tagclan_no, toggleSearchOption);
+  frame.onClick(screen.btn_anyclan_yes, toggle_search_option);
+  frame.onClick(screen.btn_anyclan_no, toggle_search_option);
+  frame.onClick(screen.btn_tagclan_yes, toggle_search_option);
+  frame.onClick(screen.btn_tagclan_no, toggle_search_option);
 
   frame.onClick(screen.btn_search, [this] { paySearch(); });
 }
@@ -79,8 +79,8 @@ void ClanMembership::handleSearchClicks() {
 // Closes the screen if the player is already in a clan. The player may have been accepted without being
 // notified.
 void ClanMembership::closeIfMember(Screen& screen) {
-  const bool isMember = client_.session->user.clanTag.has_value();
-  if (isMember) client_.frame.closeScreen(screen);
+  const bool is_member = client_.session->user.clanTag.has_value();
+  if (is_member) client_.frame.closeScreen(screen);
 }
 
 void ClanMembership::paySearch() {
@@ -127,8 +127,8 @@ static std::optional<Screen_ClanSearch::Clans> readFoundClans(Client& client, co
 
 // Shows the clans that the server has found, or why there are none.
 void ClanMembership::showSearchResult(const Record& answer) {
-  const bool hasPaid = answer.contains("softcurrency");  // a search that finds nothing is free
-  if (hasPaid) {
+  const bool has_paid = answer.contains("softcurrency");  // a search that finds nothing is free
+  if (has_paid) {
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.gui.pauseTaps();  // a second click would pay again
     const std::uint32_t coins_left = runtime::toUnsigned(answer["softcurrency"]);
@@ -147,12 +147,12 @@ void ClanMembership::showSearchResult(const Record& answer) {
 
 void ClanMembership::explainFailedSearch(const Record& answer) {
   const core::Language& language = client_.language;
-  const bool searchedByTag = client_.screens.get<Screen_ClanSearch>().searchesByTag();
+  const bool searched_by_tag = client_.screens.get<Screen_ClanSearch>().searchesByTag();
   // The server rejects a search by tag while the clan still has an application from the player.
-  const bool hasApplied = searchedByTag && toText(member(answer, "error")) == "antispam_triggered";
+  const bool has_applied = searched_by_tag && toText(member(answer, "error")) == "antispam_triggered";
   std::string text;
-  if (hasApplied) {
-    text = language.tr(appliedAlready);
+  if (has_applied) {
+    text = language.tr(applied_already);
   } else {
     text = language.tr("К сожалению, подходящих кланов не найдено. Попробуйте поиск позже.",
                        "No appropriate clans found. Try searching later.");
@@ -160,7 +160,7 @@ void ClanMembership::explainFailedSearch(const Record& answer) {
 
   const double ms_until_next = runtime::toNumber(member(answer, "again_in_ms"));
   const auto days_until_next = static_cast<std::int32_t>(std::ceil(ms_until_next / core::MS_IN_DAY));
-  if (hasApplied && days_until_next > 0) {
+  if (has_applied && days_until_next > 0) {
     const std::string days =  // such as "2 days"
         language.trCount(days_until_next, {"день", "дня", "дней"}, {"day", "days", "days"});
     text += language.tr(" Вы сможете снова подать заявку через %1.", " You can apply again in %1.", {days});
@@ -172,8 +172,8 @@ void ClanMembership::explainFailedSearch(const Record& answer) {
 
 // Called when the player clicks the button below a clan that the search has found.
 void ClanMembership::onClanChosen(const Clan& clan) {
-  const bool needsApproval = clan.flags & Clan::FLAG_INVITEONLY;
-  if (needsApproval) {
+  const bool needs_approval = clan.flags & Clan::FLAG_INVITEONLY;
+  if (needs_approval) {
     offerToApply(clan.tag);
   } else {
     requestToJoin(clan.tag, [this](const Record& answer) { enterJoinedClan(answer); });
@@ -197,8 +197,8 @@ void ClanMembership::requestToJoin(const std::string& tag, std::function<void(co
   const auto on_answer = [this, on_success](const RecordPtr& answer) {
     if (!answer) return;
     if (!answer->contains("error")) return on_success(*answer);
-    const bool hasApplied = toText((*answer)["error"]) == "antispam_triggered";
-    if (hasApplied) return showClanError(client_, client_.language.tr(appliedAlready));
+    const bool has_applied = toText((*answer)["error"]) == "antispam_triggered";
+    if (has_applied) return showClanError(client_, client_.language.tr(applied_already));
     showClanError(
         client_, client_.language.tr("К сожалению, не получилось вступить в этот клан, попробуйте другой.",
                                      "Unfortunately, you cannot join this clan. Try searching for another."));
@@ -250,8 +250,8 @@ void ClanMembership::showClanCreate() {
   client_.frame.onClick(screen.btn_inviteonly_no, [&screen] { screen.setInviteOnly(true); });
   client_.frame.onClick(screen.btn_inviteonly_yes, [&screen] { screen.setInviteOnly(false); });
 
-  const auto createAsVip = [this] { checkVipStatusForClanManagement(client_, [this] { createClan(); }); };
-  client_.frame.onClick(screen.btn_create, createAsVip);
+  const auto create_as_vip = [this] { checkVipStatusForClanManagement(client_, [this] { createClan(); }); };
+  client_.frame.onClick(screen.btn_create, create_as_vip);
   screen.fillup();
   client_.frame.showScreen(screen, {.fill = [this, &screen] { closeIfMember(screen); }});
 }
@@ -262,12 +262,12 @@ void ClanMembership::createClan() {
   const Screen_ClanCreate& screen = client_.screens.get<Screen_ClanCreate>();
   const std::string typed_name = screen.lbl_tag.text();  // also shown in the notice of success
   const std::string trimmed_name(runtime::trimmed(typed_name));
-  static const std::regex repeatedBlanks("\\s{2,}");
-  const std::string tag = std::regex_replace(trimmed_name, repeatedBlanks, " ");
-  static constexpr std::size_t minLength = 5;
-  if (runtime::length(tag) < minLength) {
+  static const std::regex repeated_blanks("\\s{2,}");
+  const std::string tag = std::regex_replace(trimmed_name, repeated_blanks, " ");
+  static constexpr std::size_t min_length = 5;
+  if (runtime::length(tag) < min_length) {
     return showClanError(client_, language.tr("Слишком короткое имя клана. Минимальная длина: %1.",
-                                              "Clan name is too short. Minimum length: %1.", {minLength}));
+                                              "Clan name is too short. Minimum length: %1.", {min_length}));
   }
 
   const Record params = {{"tag", tag},
@@ -302,14 +302,14 @@ void ClanMembership::onClanCreated(const std::string& typed_name, const Record& 
   const Clan* clan = readClan(client_, answer);
   if (!clan) return;  // `readClan` has notified the player
   client_.session->user.clanTag = clan->tag;
-  const auto closeCreation = [this] { client_.frame.closeScreen(client_.screens.get<Screen_ClanCreate>()); };
+  const auto close_creation = [this] { client_.frame.closeScreen(client_.screens.get<Screen_ClanCreate>()); };
   client_.requests.showNoticeBox(
       language.tr("НОВЫЙ КЛАН", "NEW CLAN"),
       language.tr("Поздравляем! Теперь вы — глава клана «%1». Другие игроки смогут к нему присоединиться.",
                   "Congratulations! You've successfully created a new clan '%1'. Invite other players to "
                   "join.",
                   {typed_name}),
-      closeCreation);
+      close_creation);
   client_.track.CustomEvent(Metric::CLAN_CREATED);
 }
 
@@ -317,8 +317,8 @@ void ClanMembership::onClanCreated(const std::string& typed_name, const Record& 
 
 // Opens the screen with the members of the player's clan.
 void ClanMembership::showClanManagement() {
-  const bool hasClan = client_.session->user_clan() != nullptr;
-  if (!hasClan) return;
+  const bool has_clan = client_.session->user_clan() != nullptr;
+  if (!has_clan) return;
   client_.track.CustomEvent(Metric::VISIT_CLAN_MANAGEMENT);
   Screen_ClanInfo& screen = client_.screens.get<Screen_ClanInfo>();
   client_.frame.onClick(screen.btn_leave_clan, [this] { offerToLeave(); });
@@ -341,8 +341,8 @@ void ClanMembership::showMember(const std::string& qvuid) {
   const double shown_update_time = clan ? clan->update_time : 0;  // changes with each new record of the clan
   const Done on_close = client_.completion([this, shown_update_time] {
     const Clan* clan = client_.session->user_clan();
-    const bool hasChanged = clan && clan->update_time != shown_update_time;
-    if (hasChanged) fillupManagement();
+    const bool has_changed = clan && clan->update_time != shown_update_time;
+    if (has_changed) fillupManagement();
   });
   client_.navigator.fetchAndShowPlayerLookup(qvuid, on_close);
 }
@@ -361,8 +361,8 @@ void ClanMembership::leaveClan() {
     if (!answer) return;
     if (!answer->contains("error")) return onClanLeft();
     const core::Language& language = client_.language;
-    const bool isAtWar = toText((*answer)["error"]) == "in_war";
-    if (isAtWar) {
+    const bool is_at_war = toText((*answer)["error"]) == "in_war";
+    if (is_at_war) {
       showClanError(client_, language.tr("Пока вы на войне кланов, покинуть клан нельзя.",
                                          "You can't leave the clan during its war."));
     } else {
@@ -390,7 +390,7 @@ void ClanMembership::onClanLeft() {
 
 // Only possible if the leader has been away for a long time; otherwise, the screen has no button for it.
 void ClanMembership::offerLeadership() {
-  const auto takeLeadershipAsVip = [this] {
+  const auto take_leadership_as_vip = [this] {
     checkVipStatusForClanManagement(client_, [this] { takeLeadership(); });
   };
   client_.requests.showConfirmationBox(
@@ -398,8 +398,8 @@ void ClanMembership::offerLeadership() {
       client_.language.tr(
           "Лидер отсутствует уже долгое время, хотите занять его место?",
           "The leader has been away for a long time, do you want to take the clan leadership?"),
-      [takeLeadershipAsVip](bool yes) {
-        if (yes) takeLeadershipAsVip();
+      [take_leadership_as_vip](bool yes) {
+        if (yes) take_leadership_as_vip();
       });
 }
 
@@ -428,11 +428,13 @@ void ClanMembership::onLeadershipTaken(const Record& answer) {
 void ClanMembership::showClanLog(const Record& entries, const Done& on_close) {
   client_.track.CustomEvent(Metric::VISIT_CLAN_LOG);
   Screen_ClanLog& screen = client_.screens.get<Screen_ClanLog>();
-  const auto showWar = [this](const Record& war_entry) {
+  const auto show_war = [this](const Record& war_entry) {
     const std::string war_id = toText(member(war_entry, "id"));
     client_.navigator.fetchAndShowClanWarInfo(war_id, EnterButton::shown);
   };
-  const auto fill = [this, &screen, entries, showWar] { screen.fillup(*client_.session, entries, showWar); };
+  const auto fill = [this, &screen, entries, show_war] {
+    screen.fillup(*client_.session, entries, show_war);
+  };
   client_.frame.showScreen(screen, {.fill = fill, .onClosed = {on_close}});
 }
 
@@ -454,8 +456,8 @@ void ClanMembership::onMemberKicked(const std::string& qvuid, const Record& answ
   // Copies the player's name now, because readClan removes the player from the cache.
   std::string name;
   const auto cached_user = client_.session->cached_users.find(qvuid);
-  const bool isCached = cached_user != client_.session->cached_users.end();
-  if (isCached) name = cached_user->second->personalData().name;
+  const bool is_cached = cached_user != client_.session->cached_users.end();
+  if (is_cached) name = cached_user->second->personalData().name;
 
   const Clan* clan = readClan(client_, answer);
   if (!clan) return on_close();  // `readClan` has notified the player
@@ -484,15 +486,15 @@ void ClanMembership::showKickError(const std::string& error, const Done& on_clos
 
 // Fetches the clan before the notice, so that the list of members no longer contains the player.
 void ClanMembership::showMemberHasLeft(const Done& on_close) {
-  const auto showNotice = [this, on_close] {
+  const auto show_notice = [this, on_close] {
     showClanError(
         client_,
         client_.language.tr("Этот игрок уже покинул клан.", "This player has already left the clan."),
         on_close);
   };
   const std::string tag = client_.session->user.clanTag.value_or("");
-  const auto on_fetched = [showNotice](const Clan&) { showNotice(); };
-  fetchFullClan(client_, tag, on_fetched, /*on_failed=*/showNotice);
+  const auto on_fetched = [show_notice](const Clan&) { show_notice(); };
+  fetchFullClan(client_, tag, on_fetched, /*on_failed=*/show_notice);
 }
 
 // Other clans

@@ -17,7 +17,7 @@ namespace lobby {
 using runtime::member;
 using runtime::Record;
 
-static constexpr core::Field<ClanRecord> clanFields[] = {
+static constexpr core::Field<ClanRecord> clan_fields[] = {
     {"leader_qvuid", &ClanRecord::leader_qvuid},
     {"leader_name", &ClanRecord::leader_name},
     {"reg_date", &ClanRecord::reg_date},
@@ -32,7 +32,7 @@ static constexpr core::Field<ClanRecord> clanFields[] = {
     {"honor_x100", &ClanRecord::honor_x100},
     {"active_wars", &ClanRecord::active_wars},
 };
-static constexpr core::Field<ClanStats> clanStatsFields[] = {
+static constexpr core::Field<ClanStats> clan_stats_fields[] = {
     {"clanwars", &ClanStats::clanwars},
     {"clanwars_victories", &ClanStats::clanwars_victories},
     {"treasury_income", &ClanStats::treasury_income},
@@ -114,8 +114,8 @@ std::vector<ClanBuildingRecord> readClanBuildings(const Record& items, const Gam
     const std::string& id = entry.key();
     const InventorySKU* item = session.items.find(id);
     if (item) {
-      const auto addBuilding = [&] { buildings.push_back(readClanBuilding(*item, entry.value())); };
-      faults.addIfThrows("clan, inv_items, " + id, addBuilding);
+      const auto add_building = [&] { buildings.push_back(readClanBuilding(*item, entry.value())); };
+      faults.addIfThrows("clan, inv_items, " + id, add_building);
     } else {
       session.log.once("loadInventory: unknown item '" + id + "' found");
     }
@@ -127,15 +127,15 @@ std::vector<ClanBuildingRecord> readClanBuildings(const Record& items, const Gam
 
 // Copies the records' values. Values that neither record contains stay unchanged.
 static void updateRecord(ClanRecord& clan, const Record& snapshot, const Record& realtime) {
-  core::readFields<ClanRecord>(clan, snapshot, clanFields);
-  core::readFields<ClanRecord>(clan, realtime, clanFields);
+  core::readFields<ClanRecord>(clan, snapshot, clan_fields);
+  core::readFields<ClanRecord>(clan, realtime, clan_fields);
   if (clan.faction >= ClanFactionType::FACTIONS_NUM) throw std::runtime_error("faction: no such one");
 
-  const bool hasMembersAndStats = core::find(snapshot, "member_qvuids");  // only in detailed records
-  if (!hasMembersAndStats) return;
+  const bool has_members_and_stats = core::find(snapshot, "member_qvuids");  // only in detailed records
+  if (!has_members_and_stats) return;
   clan.members = readMembers(snapshot, static_cast<std::size_t>(clan.members_count));
   ClanStats stats;
-  core::readFields<ClanStats>(stats, member(snapshot, "stats"), clanStatsFields);
+  core::readFields<ClanStats>(stats, member(snapshot, "stats"), clan_stats_fields);
   clan.clan_stats = stats;
 }
 

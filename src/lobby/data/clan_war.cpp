@@ -16,21 +16,21 @@ namespace lobby {
 using runtime::member;
 using runtime::Record;
 
-static constexpr core::Field<ClanWarPlayerState> stateFields[] = {
+static constexpr core::Field<ClanWarPlayerState> state_fields[] = {
     // The history stores each state as a list of values in this order.
     {"hp", &ClanWarPlayerState::hp},         {"x", &ClanWarPlayerState::x},
     {"y", &ClanWarPlayerState::y},           {"nx", &ClanWarPlayerState::nx},
     {"ny", &ClanWarPlayerState::ny},         {"buff", &ClanWarPlayerState::buff},
     {"debuff", &ClanWarPlayerState::debuff}, {"dmg", &ClanWarPlayerState::dmg},
 };
-static constexpr core::Field<ClanWarPlayerRecord> playerFields[] = {
+static constexpr core::Field<ClanWarPlayerRecord> player_fields[] = {
     {"team", &ClanWarPlayerRecord::team},       {"qvuid", &ClanWarPlayerRecord::qvuid},
     {"name", &ClanWarPlayerRecord::name},       {"avatar", &ClanWarPlayerRecord::avatar},
     {"army", &ClanWarPlayerRecord::army},       {"spells", &ClanWarPlayerRecord::spells},
     {"weapons", &ClanWarPlayerRecord::weapons}, {"act", &ClanWarPlayerRecord::act},
     {"dmg", &ClanWarPlayerRecord::dmg},         {"mrk", &ClanWarPlayerRecord::history_turn_mark},
 };
-static constexpr core::Field<ClanWarRecord> warFields[] = {
+static constexpr core::Field<ClanWarRecord> war_fields[] = {
     {"team_size", &ClanWarRecord::team_size},
     {"reg_date", &ClanWarRecord::reg_date},
     {"clan1_tag", &ClanWarRecord::clan1_tag},
@@ -109,26 +109,26 @@ bool ClanWarPlayer::hasMovementIntent() const {
 void ClanWarPlayer::addBuffIntent(std::int32_t weapons) { timeline_[state_index_].buff += weapons; }
 void ClanWarPlayer::addDebuffIntent(std::int32_t spells) { timeline_[state_index_].debuff += spells; }
 
-static void throwUnless(bool isValid, const std::string& fault) {
-  if (!isValid) throw std::runtime_error("clan war, " + fault);
+static void throwUnless(bool is_valid, const std::string& fault) {
+  if (!is_valid) throw std::runtime_error("clan war, " + fault);
 }
 
 // Throws if the state's cell is outside of the largest possible map, since calculations rely on valid cells.
 static void checkCell(const ClanWarPlayerState& state, const std::string& place) {
   constexpr std::uint32_t size = core::CellWord::MAX_SIZE;
-  const bool isOnMap = state.x < size && state.y < size;
-  throwUnless(isOnMap, place + ": no cell of the map");
+  const bool is_on_map = state.x < size && state.y < size;
+  throwUnless(is_on_map, place + ": no cell of the map");
 }
 
-// `values` is a list in the order of `stateFields`.
+// `values` is a list in the order of `state_fields`.
 static ClanWarPlayerState readPastState(const Record& values) {
-  const bool isComplete = values.is_array() && values.size() >= std::size(stateFields);
-  throwUnless(isComplete, "history: a state is too short");
+  const bool is_complete = values.is_array() && values.size() >= std::size(state_fields);
+  throwUnless(is_complete, "history: a state is too short");
   ClanWarPlayerState state;
-  for (std::size_t i = 0; i < std::size(stateFields); ++i) {
+  for (std::size_t i = 0; i < std::size(state_fields); ++i) {
     // `member` is a pointer such as &ClanWarPlayerState::hp, in a variant because the types differ.
-    const auto readInto = [&](auto member) { core::read(values[i], "history", state.*member); };
-    std::visit(readInto, stateFields[i].member);
+    const auto read_into = [&](auto member) { core::read(values[i], "history", state.*member); };
+    std::visit(read_into, state_fields[i].member);
   }
   checkCell(state, "history");
   return state;
@@ -141,8 +141,8 @@ static std::vector<std::vector<ClanWarPlayerState>> readHistory(const std::strin
   std::vector<std::vector<ClanWarPlayerState>> histories(num_players);
   for (const std::string& turn : runtime::split(text, ";")) {
     const Record states = runtime::parse(turn);
-    const bool isComplete = states.is_array() && states.size() == num_players;
-    throwUnless(isComplete, "history: not one state for each player");
+    const bool is_complete = states.is_array() && states.size() == num_players;
+    throwUnless(is_complete, "history: not one state for each player");
     for (std::size_t i = 0; i < num_players; ++i) {
       const ClanWarPlayerState state = readPastState(states[i]);
       histories[i].push_back(state);
@@ -154,8 +154,8 @@ static std::vector<std::vector<ClanWarPlayerState>> readHistory(const std::strin
 // Reads how the war has ended.
 static ClanWarResults readResults(const Record& results) {
   const Record& damage = member(results, "team_damage");
-  const bool isComplete = damage.is_array() && damage.size() == 2;
-  throwUnless(isComplete, "results: no damage for both teams");
+  const bool is_complete = damage.is_array() && damage.size() == 2;
+  throwUnless(is_complete, "results: no damage for both teams");
   return {.winner = runtime::toUnsigned(member(results, "winner")),
           .turns = runtime::toUnsigned(member(results, "turns")),
           .team_damage = {runtime::toNumber(damage[0]), runtime::toNumber(damage[1])},
@@ -167,7 +167,7 @@ ClanWar::ClanWar(const Record& raw) {
   throwUnless(member(raw, "id").is_string(), "id: missing");
   throwUnless(snapshot.is_object(), "snapshot: missing");
   id = runtime::toText(member(raw, "id"));
-  core::readFields<ClanWarRecord>(*this, snapshot, warFields);
+  core::readFields<ClanWarRecord>(*this, snapshot, war_fields);
 
   // The record contains results once the war is over. Players and map are optional, too.
   const Record& results = member(snapshot, "results");
@@ -190,10 +190,10 @@ ClanWar::ClanWar(const Record& raw) {
 void ClanWar::readPlayers(const Record& snapshot, const Record& infos) {
   const std::size_t num_players = std::size_t{team_size} * 2;
   const Record& states = member(snapshot, "players_state");
-  const bool hasAllInfos = infos.is_array() && infos.size() == num_players;
-  const bool hasAllStates = states.is_array() && states.size() == num_players;
-  throwUnless(hasAllInfos, "players_info: not one for each player");
-  throwUnless(hasAllStates, "players_state: not one for each player");
+  const bool has_all_infos = infos.is_array() && infos.size() == num_players;
+  const bool has_all_states = states.is_array() && states.size() == num_players;
+  throwUnless(has_all_infos, "players_info: not one for each player");
+  throwUnless(has_all_states, "players_state: not one for each player");
 
   std::vector<std::vector<ClanWarPlayerState>> histories(num_players);
   const std::string history = runtime::toText(member(snapshot, "history"));  // empty in the first turn
@@ -206,12 +206,12 @@ void ClanWar::readPlayers(const Record& snapshot, const Record& infos) {
   for (std::size_t i = 0; i < num_players; ++i) {
     // Both records contain fields of the player.
     ClanWarPlayerRecord player;
-    core::readFields<ClanWarPlayerRecord>(player, infos[i], playerFields);
-    core::readFields<ClanWarPlayerRecord>(player, states[i], playerFields);
+    core::readFields<ClanWarPlayerRecord>(player, infos[i], player_fields);
+    core::readFields<ClanWarPlayerRecord>(player, states[i], player_fields);
     throwUnless(player.team < 2, "players_info: no such team");
 
     ClanWarPlayerState latest_state;
-    core::readFields<ClanWarPlayerState>(latest_state, states[i], stateFields);
+    core::readFields<ClanWarPlayerState>(latest_state, states[i], state_fields);
     checkCell(latest_state, "players_state");
     const auto index = static_cast<std::uint32_t>(i);
     players.emplace_back(index, std::move(player), std::move(histories[i]), latest_state);
@@ -254,16 +254,16 @@ std::optional<ClanWarId> ClanWarId::parse(std::string_view id) {
   // the setting and the map's size. The last field, the war's start, isn't needed here.
   const std::vector<std::string> fields = runtime::split(id, "@");
   if (fields.size() < 8) return {};
-  const auto numberAt = [&](std::size_t i) {
+  const auto number_at = [&](std::size_t i) {
     const std::string_view field = fields[i];
     return static_cast<std::uint32_t>(runtime::toInteger(field));
   };
 
   ClanWarId war;
-  war.sides[0] = {.tag = fields[0], .power = numberAt(1), .insignia = numberAt(2)};
-  war.sides[1] = {.tag = fields[3], .power = numberAt(4), .insignia = numberAt(5)};
+  war.sides[0] = {.tag = fields[0], .power = number_at(1), .insignia = number_at(2)};
+  war.sides[1] = {.tag = fields[3], .power = number_at(4), .insignia = number_at(5)};
   war.setting = fields[6];
-  war.map_size = numberAt(7);
+  war.map_size = number_at(7);
   return war;
 }
 

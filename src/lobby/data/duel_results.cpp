@@ -11,7 +11,7 @@ namespace lobby {
 
 using runtime::member;
 
-static constexpr core::Field<DuelResults> resultFields[] = {
+static constexpr core::Field<DuelResults> result_fields[] = {
     {"ranked", &DuelResults::ranked},
     {"rating_gain", &DuelResults::rating_gain},
     {"softcurrency_gain", &DuelResults::softcurrency_gain},
@@ -27,7 +27,7 @@ static constexpr core::Field<DuelResults> resultFields[] = {
 };
 
 DuelResults::DuelResults(const runtime::Record& answer) {
-  core::readFields<DuelResults>(*this, answer, resultFields);
+  core::readFields<DuelResults>(*this, answer, result_fields);
   arena = member(answer, "arena") == true;
   special_cards_used = listIn(answer, "special_cards_used");
 
@@ -35,14 +35,14 @@ DuelResults::DuelResults(const runtime::Record& answer) {
   const std::uint32_t my_index = runtime::toUnsigned(member(answer, "my_index"));
   result = DuelResultType::fromServer(code, my_index);
 
-  const auto addBonus = [&](const char* resource, const char* key) {
+  const auto add_bonus = [&](const char* resource, const char* key) {
     const std::int32_t amount = runtime::toInteger(member(answer, key));
     if (amount > 0) bonuses.emplace_back(resource, amount);
   };
-  addBonus(ResourceType::COINS, "bonus_softcurrency");
-  addBonus(ResourceType::EMERALDS, "bonus_hardcurrency");
-  addBonus(ResourceType::CATALYSTS, "bonus_catalysts");
-  addBonus(ResourceType::SCROLLS, "bonus_scrolls");
+  add_bonus(ResourceType::COINS, "bonus_softcurrency");
+  add_bonus(ResourceType::EMERALDS, "bonus_hardcurrency");
+  add_bonus(ResourceType::CATALYSTS, "bonus_catalysts");
+  add_bonus(ResourceType::SCROLLS, "bonus_scrolls");
 }
 
 ArenaOffer::ArenaOffer(const runtime::Record& raw) {

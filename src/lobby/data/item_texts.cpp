@@ -25,18 +25,18 @@ static void describeGenericItems(AllItemsDatabase& items, const Language& langua
 }
 
 static void describeCards(AllItemsDatabase& items, const Language& language) {
-  const auto describeCard = [&](const bridge::CardEntry& card) {
+  const auto describe_card = [&](const bridge::CardEntry& card) {
     InventorySKU* item = items.find(card.id);
     if (!item) return;  // players can't own this card
     item->name = language.tr(card.name);
     item->description = language.tr(card.description);
   };
   const bridge::CardDatabase& cards = *items.cards_database;
-  for (const bridge::SupportEntry& spell : cards.spells) describeCard(spell);
-  for (const bridge::SupportEntry& weapon : cards.weapons) describeCard(weapon);
-  for (const bridge::SpecialEntry& special : cards.specials) describeCard(special);
+  for (const bridge::SupportEntry& spell : cards.spells) describe_card(spell);
+  for (const bridge::SupportEntry& weapon : cards.weapons) describe_card(weapon);
+  for (const bridge::SpecialEntry& special : cards.specials) describe_card(special);
   for (const bridge::UnitEntry& unit : cards.units) {
-    describeCard(unit);
+    describe_card(unit);
     auto* item = items.find<InventoryUnitCardSKU>(unit.id);
     if (!item) continue;
     item->fused_skill_name = language.tr(unit.skillName);

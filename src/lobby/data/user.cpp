@@ -21,7 +21,7 @@ namespace lobby {
 using runtime::member;
 using runtime::Record;
 
-static constexpr core::Field<PlayerStats> playerStatsFields[] = {
+static constexpr core::Field<PlayerStats> player_stats_fields[] = {
     {StatisticKey::DUELS_PLAYED, &PlayerStats::duels_played},
     {StatisticKey::DUEL_VICTORIES, &PlayerStats::duel_victories},
     {StatisticKey::RAIDS_MADE, &PlayerStats::raids_made},
@@ -73,7 +73,7 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   fuse2_recipes_ = listIn(data, UserKey::FUSE2_RECIPES);
 
   const Record& statistics = member(data, UserKey::STATS);
-  faults.addIfThrows("user, stats", [&] { core::readFields(stats, statistics, playerStatsFields); });
+  faults.addIfThrows("user, stats", [&] { core::readFields(stats, statistics, player_stats_fields); });
   if (league_ > LeagueType::TOP_LEAGUE) faults.add("user, league", "there is none of that number");
   loadInventory(member(data, UserKey::INV_ITEMS), faults);
   readDecks(data, faults);
@@ -165,10 +165,10 @@ void User::readDecks(const Record& data, Faults& faults) {
 
 // Reads the player's items, which may be missing in the record, and adds those that everybody owns.
 void User::loadInventory(const Record& inv_items, Faults& faults) {
-  const auto isObjectOrMissing = [](const Record& value) { return value.is_null() || value.is_object(); };
+  const auto is_object_or_missing = [](const Record& value) { return value.is_null() || value.is_object(); };
   const Record& items = member(inv_items, "items");
-  const bool isValid = isObjectOrMissing(inv_items) && isObjectOrMissing(items);
-  if (!isValid) {
+  const bool is_valid = is_object_or_missing(inv_items) && is_object_or_missing(items);
+  if (!is_valid) {
     faults.add("user, inv_items", "of the wrong type");
   } else if (items.is_object()) {
     loadItems(items, faults);
@@ -190,20 +190,20 @@ void User::loadItems(const Record& items, Faults& faults) {
 
 // Adds what every player owns, unless the record contained it.
 void User::addDefaultItems() {
-  const Record newEntry = {{ItemKey::AMOUNT, 1}};
+  const Record new_entry = {{ItemKey::AMOUNT, 1}};
   for (const std::string& id : session_->items.default_cards) {
-    const bool isOwned = inventoryCard(id);
-    if (!isOwned) loadItem(*session_->items.find(id), newEntry);
+    const bool is_owned = inventoryCard(id);
+    if (!is_owned) loadItem(*session_->items.find(id), new_entry);
   }
-  const bool hasCastle = inventory_.contains(BuildingType::CASTLE);
-  if (!hasCastle) loadItem(*session_->items.find(BuildingType::CASTLE), newEntry);
+  const bool has_castle = inventory_.contains(BuildingType::CASTLE);
+  if (!has_castle) loadItem(*session_->items.find(BuildingType::CASTLE), new_entry);
 }
 
 // Returns a time in an item's entry. Not set if nothing is pending, for which the entry contains 0.
 static std::optional<double> pendingTimeIn(const Record& entry, const char* key) {
   const double seconds = numberIn(entry, key).value_or(0);
-  const bool isPending = seconds > 0;
-  if (!isPending) return {};
+  const bool is_pending = seconds > 0;
+  if (!is_pending) return {};
   return seconds;
 }
 
@@ -211,8 +211,8 @@ static std::unique_ptr<InventoryBuilding> readBuilding(const InventoryBuildingSK
                                                        const Record& entry,
                                                        const ServerVariables& variables) {
   std::unique_ptr<InventoryBuilding> building;
-  const bool isMine = !member(entry, ItemKey::TIMER_END).is_null();  // other buildings have no such time
-  if (isMine) {
+  const bool is_mine = !member(entry, ItemKey::TIMER_END).is_null();  // other buildings have no such time
+  if (is_mine) {
     const unsigned num_levels = variables.buildingRows(kind.id);  // determines the number of slots for miners
     auto mine = std::make_unique<InventoryBuildingMine>(kind, level, num_levels);
     mine->regen_end_time = pendingTimeIn(entry, ItemKey::TIMER_END);
@@ -288,17 +288,17 @@ void User::loadCard(const InventoryCardSKU& kind, std::uint32_t amount, std::uin
 }
 
 void User::initPersonalData(const Record& personal_data) {
-  const auto textOrPlaceholder = [&](const char* key) {
+  const auto text_or_placeholder = [&](const char* key) {
     const std::string text = textIn(personal_data, key).value_or("");
     return text.empty() ? UserPersonalData::EMPTY : text;
   };
   UserPersonalData profile;
-  profile.name = textOrPlaceholder("name");
+  profile.name = text_or_placeholder("name");
   profile.age = unsignedIn(personal_data, "age");
   profile.gender_woman = runtime::toBoolean(member(personal_data, "gender_woman"));
-  profile.avatar_url = textOrPlaceholder("avatar_url");
-  profile.profile_url = textOrPlaceholder("profile_url");
-  profile.lang = textOrPlaceholder("lang");
+  profile.avatar_url = text_or_placeholder("avatar_url");
+  profile.profile_url = text_or_placeholder("profile_url");
+  profile.lang = text_or_placeholder("lang");
   personal_ = profile;
 }
 

@@ -189,15 +189,15 @@ bool User::weeklyEventAttemptAllowed() const {
 
 // Players can participate while they lack one of the cards that can be won.
 bool User::canParticipateInEvent(std::string_view type) const {
-  const auto lacksAnyOf = [&](const ItemIds& cards) {
+  const auto lacks_any_of = [&](const ItemIds& cards) {
     for (const std::string& id : cards) {
       const bool is_owned = inventoryCard(id);
       if (!is_owned) return true;
     }
     return false;
   };
-  if (type == WeeklyEventType::GOBLINS) return lacksAnyOf(session_->items.goblin_cards);
-  if (type == WeeklyEventType::WARLOCK) return lacksAnyOf(session_->items.warlock_cards);
+  if (type == WeeklyEventType::GOBLINS) return lacks_any_of(session_->items.goblin_cards);
+  if (type == WeeklyEventType::WARLOCK) return lacks_any_of(session_->items.warlock_cards);
   return false;
 }
 

@@ -28,8 +28,8 @@ static Item* findItem(const User::ById<Item>& items, std::string_view id) {
 // false.
 template <class Kind>
 static bool copyIfExact(InventoryItem& target, const InventoryItem& source) {
-  const bool isExact = typeid(target) == typeid(Kind);
-  if (!isExact) return false;
+  const bool is_exact = typeid(target) == typeid(Kind);
+  if (!is_exact) return false;
   static_cast<Kind&>(target) = static_cast<const Kind&>(source);
   return true;
 }
@@ -43,8 +43,8 @@ static void copyItem(InventoryItem& target, const InventoryItem& source) {
   if (copyIfExact<InventoryBuilding>(target, source)) return;
   if (copyIfExact<InventoryBuildingMine>(target, source)) return;
   if (copyIfExact<InventoryTrophy>(target, source)) return;
-  const bool isPlainItem = copyIfExact<InventoryItem>(target, source);
-  ASSERT(isPlainItem, "an item of another kind");
+  const bool is_plain_item = copyIfExact<InventoryItem>(target, source);
+  ASSERT(is_plain_item, "an item of another kind");
 }
 
 // Updates each old item with the values of the new one, and puts it in the new one's place, because views may
@@ -54,8 +54,8 @@ static void moveOldItems(User::ById<Item>& old_items, User::ById<Item>& new_item
                          std::vector<std::unique_ptr<InventoryItem>>& removed_items) {
   for (auto& [id, old_item] : old_items) {
     Item* new_item = findItem(new_items, id);
-    const bool hasSuccessor = new_item && typeid(*new_item) == typeid(*old_item);
-    if (hasSuccessor) {
+    const bool has_successor = new_item && typeid(*new_item) == typeid(*old_item);
+    if (has_successor) {
       copyItem(/*target=*/*old_item, /*source=*/*new_item);
       new_items[id] = std::move(old_item);
     } else {
@@ -76,11 +76,11 @@ void User::renew(User&& newer) {
   moveOldItems(inventory_, newer.inventory_, newer.removed_items_);
 
   for (std::size_t i = 0; i < num_decks; ++i) {
-    const bool isDeckUnsaved = deck_presets_[i].altered();
-    if (isDeckUnsaved) newer.keepUnsavedDeck(i, deck_presets_[i]);
+    const bool is_deck_unsaved = deck_presets_[i].altered();
+    if (is_deck_unsaved) newer.keepUnsavedDeck(i, deck_presets_[i]);
   }
-  const bool isChoiceUnsaved = curr_deck_index_ != saved_deck_index_;
-  if (isChoiceUnsaved) newer.curr_deck_index_ = curr_deck_index_;
+  const bool is_choice_unsaved = curr_deck_index_ != saved_deck_index_;
+  if (is_choice_unsaved) newer.curr_deck_index_ = curr_deck_index_;
 
   *this = std::move(newer);
 }
@@ -90,8 +90,8 @@ void User::keepUnsavedDeck(std::size_t index, const DeckPreset& unsaved) {
   DeckPreset& deck = deck_presets_[index];
   deck = unsaved;
   for (const auto& [id, copies] : unsaved.allIds()) {
-    const bool isStillOwned = inventoryCard(id);
-    if (!isStillOwned) deck.setCardsNumber(id, 0);
+    const bool is_still_owned = inventoryCard(id);
+    if (!is_still_owned) deck.setCardsNumber(id, 0);
   }
 }
 
@@ -296,8 +296,8 @@ runtime::Record User::serializeDeckPresetsDelta() const {
     const DeckPreset& deck = deck_presets_[i];
     if (deck.altered()) delta[deckKey(i)] = deck.serialize();
   }
-  const bool isChoiceUnsaved = curr_deck_index_ != saved_deck_index_;
-  if (isChoiceUnsaved) delta["curr_deck_preset"] = curr_deck_index_;
+  const bool is_choice_unsaved = curr_deck_index_ != saved_deck_index_;
+  if (is_choice_unsaved) delta["curr_deck_preset"] = curr_deck_index_;
   return delta;
 }
 
@@ -377,18 +377,18 @@ bool User::fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const {
 }
 
 bool User::hasAnyFuseRecipesApplicable() const {
-  const auto canBeFused = [&](const std::string& id) {
+  const auto can_be_fused = [&](const std::string& id) {
     const bool is_owned = inventoryCard(id);
     if (is_owned) return false;
     const auto* unit = session_->items.find<InventoryUnitCardSKU>(id);
     return fuseRecipeApplicable(*unit);
   };
   for (const std::string& id : session_->items.fuse1_cards) {
-    if (canBeFused(id)) return true;
+    if (can_be_fused(id)) return true;
   }
   for (const std::string& id : session_->items.fuse2_cards) {
     const bool is_recipe_known = runtime::holds(fuse2_recipes_, id);  // players have to find these recipes
-    if (is_recipe_known && canBeFused(id)) return true;
+    if (is_recipe_known && can_be_fused(id)) return true;
   }
   return false;
 }

@@ -19,9 +19,9 @@ void fillupCardPlaceholder(Symbol& wg_slot, ItemIcons& icons, const InventoryCar
   const std::string level = gui::CardLevelCaption(wg_slot.gui.language, static_cast<int>(card.level));
   wg_slot.textField("lbl_cardlevel").setText(level);
 
-  constexpr double size = 180, centerX = 122, centerY = 102;  // icons of cards are placed by their centre
+  constexpr double size = 180, center_x = 122, center_y = 102;  // icons of cards are placed by their centre
   const ItemIcons::Icon icon = icons.createIcon(*kind, size, size, &card);
-  wg_slot.replaceChildUnder(icon, "wg_icon", lbl_cardname, centerX, centerY);
+  wg_slot.replaceChildUnder(icon, "wg_icon", lbl_cardname, center_x, center_y);
 }
 
 void fillupCardFrame(Symbol& frame, ItemIcons& icons, const InventoryCard* card, bool exists) {

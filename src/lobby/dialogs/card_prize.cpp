@@ -9,8 +9,8 @@ void showCardPrize(Symbol& frame, ItemIcons& icons, const InventoryUnitCardSKU& 
   ASSERT(card.tierless(), card.id.c_str());  // other cards have no shards
   frame.clickSound = "gui_click_hard";
   const double size = frame.bounds().width;  // the frame is square
-  const bool isComplete = !shards;
-  if (isComplete) {
+  const bool is_complete = !shards;
+  if (is_complete) {
     const ItemIcons::Icon icon = icons.createIcon(card, size, size);
     const double middle = size / 2;  // icons of cards are placed by their centre, pictures by their corner
     frame.replaceChild(icon, "card_icon", middle, middle);
@@ -22,7 +22,7 @@ void showCardPrize(Symbol& frame, ItemIcons& icons, const InventoryUnitCardSKU& 
     frame.replaceChild(picture, "card_icon", /*x=*/0, /*y=*/0);
     frame.onClick({});  // removes the handler of the previous call
   }
-  frame.setClickable(isComplete);
+  frame.setClickable(is_complete);
 }
 
 }  // namespace lobby

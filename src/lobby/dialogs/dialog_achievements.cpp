@@ -9,12 +9,12 @@
 
 namespace lobby {
 
-static constexpr int pageCount = AchievementsSet::all_categories.size() / AchievementsSet::COLUMNS;
+static constexpr int page_count = AchievementsSet::all_categories.size() / AchievementsSet::COLUMNS;
 
 Dialog_Achievements::Dialog_Achievements(Gui& gui)
     : Symbol(gui, "asset_dlg_achievements"),
       pages_(make<PageNavigationWidget>(gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
-                                        PageNavigationWidget::GenerateUniformPages(pageCount),
+                                        PageNavigationWidget::GenerateUniformPages(page_count),
                                         PageNavigationWidget::Direction::vertical,
                                         [this](double /*value*/, int page) { showPage(page); })) {
   for (std::uint32_t i = 0; i < rows_.size(); ++i) {
@@ -51,27 +51,27 @@ void Dialog_Achievements::showRow(std::uint32_t page, std::uint32_t tier) {
   const core::Text& row_title = AchievementsSet::row_titles[row.row_index];
   row.lbl_category.setText(runtime::capitalized(gui.language.tr(row_title)));  // such as "Pennants"
 
-  const bool isOwn = player_->qvuid() == session_->user.qvuid();
+  const bool is_own = player_->qvuid() == session_->user.qvuid();
   row.uncollected.clear();
   for (std::uint32_t column = 0; column < AchievementsSet::COLUMNS; ++column) {
     const std::uint32_t category = page * AchievementsSet::COLUMNS + column;
     const std::uint32_t bit = AchievementsSet::bitOf(category, tier);
-    const bool isEarned = (player_->achievementsMask() >> bit) & 1;
-    fillupSlot(*row.slots[column], category, tier, isEarned);
+    const bool is_earned = (player_->achievementsMask() >> bit) & 1;
+    fillupSlot(*row.slots[column], category, tier, is_earned);
 
     // Collecting a reward gives the player an item that marks it as collected.
-    const bool isCollected = player_->inventoryGenericItem(AchievementsSet::rewardOf(bit));
-    if (isEarned && isOwn && !isCollected) row.uncollected.push_back(column);
+    const bool is_collected = player_->inventoryGenericItem(AchievementsSet::rewardOf(bit));
+    if (is_earned && is_own && !is_collected) row.uncollected.push_back(column);
   }
   showReward(row);
-  row.btn_collect.alpha = isOwn ? 1 : 0.3;
+  row.btn_collect.alpha = is_own ? 1 : 0.3;
 }
 
 // Shows how many emeralds the player can collect from the row.
 void Dialog_Achievements::showReward(Row& row) {
-  const bool isCollectable = !row.uncollected.empty();
-  row.btn_collect.setEnabled(isCollectable);
-  if (isCollectable) {
+  const bool is_collectable = !row.uncollected.empty();
+  row.btn_collect.setEnabled(is_collectable);
+  if (is_collectable) {
     const std::vector<std::uint32_t>& rewards = session_->server_vars.ACHIEVEMENT_REWARDS;  // by row
     const std::uint32_t reward_of_each = ServerVariables::itemOrZero(rewards, row.row_index);
     row.lbl_reward.setText(std::to_string(reward_of_each * row.uncollected.size()));
@@ -82,19 +82,19 @@ void Dialog_Achievements::showReward(Row& row) {
 
 // Shows an achievement: an icon, and below it what the player has to do. The icon is grey until it is earned.
 void Dialog_Achievements::fillupSlot(Symbol& slot, std::uint32_t category, std::uint32_t tier,
-                                     bool isEarned) {
+                                     bool is_earned) {
   const AchievementCategory& achievement = AchievementsSet::all_categories[category];
   const std::uint32_t threshold = session_->server_vars.achievement_thresholds.at(category)[tier];
   TextField& lbl_condition = slot.child("lbl_condition");
   lbl_condition.setText(achievement.caption(gui.language, threshold));  // such as "5 DUELS"
-  slot.displayObject("wg_earned").visible = isEarned;
+  slot.displayObject("wg_earned").visible = is_earned;
 
-  constexpr double iconSize = 84;
+  constexpr double icon_size = 84;
   const auto icon = std::make_shared<runtime::Image>(gui.picture(achievement.tier_icon(tier)));
-  icon->setWidth(iconSize);
-  icon->setHeight(iconSize);
-  if (!isEarned) icon->filters.push_back(gui.looks.filter_desat100);
-  const double left = (slot.bounds().width - iconSize) / 2;
+  icon->setWidth(icon_size);
+  icon->setHeight(icon_size);
+  if (!is_earned) icon->filters.push_back(gui.looks.filter_desat100);
+  const double left = (slot.bounds().width - icon_size) / 2;
   slot.replaceChildUnder(icon, "icon", lbl_condition, left, /*y=*/8);
 }
 

@@ -42,7 +42,7 @@ class Dialog_Achievements : public Symbol {
   void showPage(std::uint32_t page);
   void showRow(std::uint32_t page, std::uint32_t tier);
   void showReward(Row& row);
-  void fillupSlot(Symbol& slot, std::uint32_t category, std::uint32_t tier, bool isEarned);
+  void fillupSlot(Symbol& slot, std::uint32_t category, std::uint32_t tier, bool is_earned);
 
   std::array<Row, 3> rows_ = children("wg_row");
   PageNavigationWidget& pages_;

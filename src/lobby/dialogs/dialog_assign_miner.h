@@ -20,9 +20,9 @@ class Dialog_AssignMiner : public Symbol {
     btn_assign.setEnabled(workers.free_miners > 0);
     wg_friend_block_.visible = workers.friends_can_help;
     // Each friend can only work in one mine.
-    const bool isAnyFriendFree = workers.total_assigned_appfriends < workers.total_appfriends;
-    btn_assign_friend.setEnabled(isAnyFriendFree);
-    wg_exclamation_sign_.visible = isAnyFriendFree;
+    const bool is_any_friend_free = workers.total_assigned_appfriends < workers.total_appfriends;
+    btn_assign_friend.setEnabled(is_any_friend_free);
+    wg_exclamation_sign_.visible = is_any_friend_free;
     const std::string friends = gui.language.tr(
         "Друзья:\n%1/%2", "Friends:\n%1/%2", {workers.total_assigned_appfriends, workers.total_appfriends});
     lbl_friends_.setText(friends);

@@ -25,9 +25,9 @@ void Dialog_BossResults::fillup(ItemIcons& icons, const Result& result,
   }
 
   const InventoryUnitCardSKU* card = result.boss_card_sku;
-  const bool hasBonus = card || !result.bonus_type.empty();
-  wg_bonus_frame_.visible = hasBonus;
-  lbl_bonus_.visible = hasBonus;
+  const bool has_bonus = card || !result.bonus_type.empty();
+  wg_bonus_frame_.visible = has_bonus;
+  lbl_bonus_.visible = has_bonus;
   showResource(wg_bonus_frame_, result.bonus_type);  // hides the icon unless the bonus is a resource
   showBonusAmount(result);
   wg_bonus_frame_.removeChild("card_icon");  // of the previous result
@@ -40,17 +40,17 @@ void Dialog_BossResults::fillup(ItemIcons& icons, const Result& result,
 // Shows how many shards of a card the player has, such as "3/10", or the amount of another bonus, such as
 // "x5".
 void Dialog_BossResults::showBonusAmount(const Result& result) {
-  const bool isCard = result.boss_card_sku;
-  if (!isCard) {
+  const bool is_card = result.boss_card_sku;
+  if (!is_card) {
     lbl_amount_.visible = result.bonus_amount > 1;
     lbl_amount_.setText("x" + std::to_string(result.bonus_amount));
     return;
   }
 
   const InventoryItem* shards = result.boss_card_shards_container;
-  const bool isComplete = !shards;
-  lbl_amount_.visible = !isComplete;
-  if (isComplete) return;
+  const bool is_complete = !shards;
+  lbl_amount_.visible = !is_complete;
+  if (is_complete) return;
   const std::string owned = std::to_string(shards->amount);
   const std::string required = std::to_string(result.shards_required);
   lbl_amount_.setText(owned + "/" + required);

@@ -16,9 +16,9 @@ Dialog_ChangeName::Dialog_ChangeName(Gui& gui) : Symbol(gui, "asset_dlg_change_n
 
   // Called with what the player types. If this returns false, the field ignores it.
   lbl_name.accepts = [this](const std::string& text) {
-    const bool isLatin = std::ranges::all_of(text, isLatinLetter);
-    if (!isLatin) falseInputReaction();
-    return isLatin;
+    const bool is_latin = std::ranges::all_of(text, isLatinLetter);
+    if (!is_latin) falseInputReaction();
+    return is_latin;
   };
 }
 

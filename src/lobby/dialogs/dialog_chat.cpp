@@ -64,17 +64,17 @@ void Dialog_Chat::setActiveTab(std::size_t tab) {
   channel.scroll_ctrl.addScrollControl(*channel.wg_list, *lists_);
   showLatest(channel);
   showReply();
-  const bool hadNewMessages = channel.wg_exclamation->alpha == 1;
-  if (hadNewMessages) fadeOutMark(*channel.wg_exclamation);
+  const bool had_new_messages = channel.wg_exclamation->alpha == 1;
+  if (had_new_messages) fadeOutMark(*channel.wg_exclamation);
   orderTabs();
 }
 
 void Dialog_Chat::fadeOutMark(DisplayObject& exclamation) {
   constexpr double seconds = 0.5;
-  const auto fadeOut = [mark = exclamation.shared_from_this()](double progress) {
+  const auto fade_out = [mark = exclamation.shared_from_this()](double progress) {
     mark->alpha = 1 - progress;
   };
-  gui.loop.task.process(fadeOut, seconds);
+  gui.loop.task.process(fade_out, seconds);
 }
 
 // Tabs overlap, so those closer to the active tab are drawn above the others.
@@ -96,8 +96,8 @@ void Dialog_Chat::orderTabs() {
 
 // Scrolls the active tab to its newest message.
 void Dialog_Chat::showLatest(Channel& channel, bool animated) {
-  const bool isBanlist = &channel == channels_.back().get();
-  lbl_empty_.visible = !isBanlist && channel.blocks.empty();
+  const bool is_banlist = &channel == channels_.back().get();
+  lbl_empty_.visible = !is_banlist && channel.blocks.empty();
 
   ScrollController& scroll = channel.scroll_ctrl;
   scroll.contentHasChanged();
@@ -193,12 +193,12 @@ std::string Dialog_Chat::textAboutCard(const ChatMessage& message) const {
 
 // Whether a new message can be shown below the others of a block, without a header of its own.
 bool Dialog_Chat::canBeMergedInto(const Block& block, const ChatMessage& message) {
-  constexpr int mostMergedMessages = 6;
+  constexpr int most_merged_messages = 6;
   const ChatMessage& first = block.message;
-  const bool areBothTalk = first.type == ChatMessage::TYPE_TALK && message.type == ChatMessage::TYPE_TALK;
-  const bool isSamePlayer = first.qvuid == message.qvuid;
-  const bool isFull = block.merged_messages >= mostMergedMessages;
-  return areBothTalk && isSamePlayer && !isFull && !block.banned;
+  const bool are_both_talk = first.type == ChatMessage::TYPE_TALK && message.type == ChatMessage::TYPE_TALK;
+  const bool is_same_player = first.qvuid == message.qvuid;
+  const bool is_full = block.merged_messages >= most_merged_messages;
+  return are_both_talk && is_same_player && !is_full && !block.banned;
 }
 
 // Adds a message at the end of the channel.
@@ -214,20 +214,20 @@ void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
     }
   }
 
-  const bool isAboutUnknownCard = message.isAboutCard() && !items_->find(message.card_id);
-  if (isAboutUnknownCard) return;
+  const bool is_about_unknown_card = message.isAboutCard() && !items_->find(message.card_id);
+  if (is_about_unknown_card) return;
 
   // The list of banned players stays complete, since it is where they can be unbanned.
-  const bool isBannedPlayer = message.type == ChatMessage::TYPE_BANLIST;
-  constexpr std::size_t mostOlderBlocks = 15;  // above the new one
-  while (!isBannedPlayer && channel.blocks.size() > mostOlderBlocks) dropOldest(channel);
+  const bool is_banned_player = message.type == ChatMessage::TYPE_BANLIST;
+  constexpr std::size_t most_older_blocks = 15;  // above the new one
+  while (!is_banned_player && channel.blocks.size() > most_older_blocks) dropOldest(channel);
 
   double top = 0;
   if (!channel.blocks.empty()) top = channel.blocks.back().bottom() + gap;
   Block& block = channel.blocks.emplace_back(Block{message, std::make_shared<runtime::Container>()});
   block.container->y = top;
   addHeader(block);
-  if (!isBannedPlayer) addContent(block);
+  if (!is_banned_player) addContent(block);
   setUpButtons(channel, block);
   channel.wg_list->addChild(block.container);
 }
@@ -239,10 +239,10 @@ void Dialog_Chat::addHeader(Block& block) {
   block.header = &header;
   block.height = header.bounds().height;
   header.textField("lbl_name").setText(message.name);
-  const bool hasRankAndDate = message.type != ChatMessage::TYPE_BANLIST;
-  header.displayObject("wg_rank").visible = hasRankAndDate;
-  header.displayObject("lbl_date").visible = hasRankAndDate;
-  if (!hasRankAndDate) return;
+  const bool has_rank_and_date = message.type != ChatMessage::TYPE_BANLIST;
+  header.displayObject("wg_rank").visible = has_rank_and_date;
+  header.displayObject("lbl_date").visible = has_rank_and_date;
+  if (!has_rank_and_date) return;
   fillupRankIcon(header.symbol("wg_rank"), message.military_rank);
   header.textField("lbl_date").setText(message.date);
 }
@@ -254,19 +254,19 @@ void Dialog_Chat::addContent(Block& block) {
   block.content = &content;
   content.y = block.height;  // below the header
 
-  const bool isAboutDuel = message.type == ChatMessage::TYPE_ARENAVICTORY;
+  const bool is_about_duel = message.type == ChatMessage::TYPE_ARENAVICTORY;
   // Only duels of this version of the game can be played back.
-  const bool isSameVersion = message.arena_gameplay_version == platform::StaticConfig::GAMEPLAY_VERSION;
-  const bool hasReplay = isAboutDuel && isSameVersion;
+  const bool is_same_version = message.arena_gameplay_version == platform::StaticConfig::GAMEPLAY_VERSION;
+  const bool has_replay = is_about_duel && is_same_version;
   Button& btn_watch = content.button("btn_watch");
-  btn_watch.visible = hasReplay;
+  btn_watch.visible = has_replay;
   onTap(block, btn_watch, [this, message] { handlers_.on_action_fn(message); });
 
   TextField& lbl_text = content.textField("lbl_text");
   double width = lbl_text.style().boxWidth;
-  if (hasReplay) width = btn_watch.x - lbl_text.x - gap;  // the text ends before the button
-  constexpr double asHighAsText = 0;
-  lbl_text.resize(width, asHighAsText);
+  if (has_replay) width = btn_watch.x - lbl_text.x - gap;  // the text ends before the button
+  constexpr double as_high_as_text = 0;
+  lbl_text.resize(width, as_high_as_text);
   setTextAndFitHeight(block, textOf(message));
 }
 
@@ -279,15 +279,15 @@ void Dialog_Chat::setTextAndFitHeight(Block& block, const std::string& text) {
   Symbol& content = *block.content;
   TextField& lbl_text = content.child("lbl_text");
   lbl_text.setText(text);
-  constexpr double textMargins = 8, buttonMargins = 6;
-  double height = std::ceil(lbl_text.textSize().y) + textMargins;
+  constexpr double text_margins = 8, button_margins = 6;
+  double height = std::ceil(lbl_text.textSize().y) + text_margins;
   const Button& btn_watch = content.button("btn_watch");
-  if (btn_watch.visible) height = std::max(height, btn_watch.bounds().height + buttonMargins);
+  if (btn_watch.visible) height = std::max(height, btn_watch.bounds().height + button_margins);
 
   // The layout contains a box for talk and one for news. Only one of them is shown.
-  const bool isTalk = block.message.type == ChatMessage::TYPE_TALK;
-  const char* used_box = isTalk ? "wg_talk" : "wg_ground";
-  const char* other_box = isTalk ? "wg_ground" : "wg_talk";
+  const bool is_talk = block.message.type == ChatMessage::TYPE_TALK;
+  const char* used_box = is_talk ? "wg_talk" : "wg_ground";
+  const char* other_box = is_talk ? "wg_ground" : "wg_talk";
   content.displayObject(other_box).visible = false;
   gui::Panel& box = content.child(used_box);
   box.resize({box.size().x, height});
@@ -300,24 +300,24 @@ void Dialog_Chat::setTextAndFitHeight(Block& block, const std::string& text) {
 // Sets up the buttons with which the player can react to the sender of a message.
 void Dialog_Chat::setUpButtons(Channel& channel, Block& block) {
   const ChatMessage& message = block.message;
-  const bool isTalk = message.type == ChatMessage::TYPE_TALK;
-  const bool isBannedPlayer = message.type == ChatMessage::TYPE_BANLIST;
-  const bool isFromOthers = message.qvuid != own_qvuid_;
+  const bool is_talk = message.type == ChatMessage::TYPE_TALK;
+  const bool is_banned_player = message.type == ChatMessage::TYPE_BANLIST;
+  const bool is_from_others = message.qvuid != own_qvuid_;
 
   Button& btn_mute = block.header->button("btn_mute");
-  btn_mute.visible = isFromOthers && isTalk;
+  btn_mute.visible = is_from_others && is_talk;
   onTap(block, btn_mute, [this, message] { handlers_.on_ban_player_click_fn(message); });
 
   Button& btn_info = block.header->button("btn_info");
-  btn_info.visible = isFromOthers && !isBannedPlayer;
+  btn_info.visible = is_from_others && !is_banned_player;
   onTap(block, btn_info, [this, qvuid = message.qvuid] { handlers_.on_user_click_fn(qvuid); });
 
   Button& btn_reply = block.header->button("btn_reply");
   // In the list of banned players, this button ends the ban.
-  btn_reply.visible = isFromOthers && (isTalk || isBannedPlayer);
-  btn_reply.displayObject("wg_unban").visible = isBannedPlayer;
-  btn_reply.displayObject("wg_reply").visible = !isBannedPlayer;
-  if (isBannedPlayer) {
+  btn_reply.visible = is_from_others && (is_talk || is_banned_player);
+  btn_reply.displayObject("wg_unban").visible = is_banned_player;
+  btn_reply.displayObject("wg_reply").visible = !is_banned_player;
+  if (is_banned_player) {
     onTap(block, btn_reply, [this, qvuid = message.qvuid] { handlers_.on_unban_player_click_fn(qvuid); });
   } else {
     onTap(block, btn_reply, [this, &channel, name = message.name] { toggleReply(channel, name); });
@@ -327,8 +327,8 @@ void Dialog_Chat::setUpButtons(Channel& channel, Block& block) {
 // Called when the player taps the button for replying. The next message replies to this player; a second tap
 // cancels that.
 void Dialog_Chat::toggleReply(Channel& channel, const std::string& name) {
-  const bool isAlreadyReplying = channel.replying_to == name;
-  if (isAlreadyReplying) {
+  const bool is_already_replying = channel.replying_to == name;
+  if (is_already_replying) {
     channel.replying_to.reset();
   } else {
     channel.replying_to = name;
@@ -338,10 +338,10 @@ void Dialog_Chat::toggleReply(Channel& channel, const std::string& name) {
 
 // Calls the handler when the player taps the button, but not when the list is dragged there.
 void Dialog_Chat::onTap(Block& block, Button& button, std::function<void()> handler) {
-  const auto playSoundAndHandle = [this, handler = std::move(handler)](DisplayObject& tapped) {
+  const auto play_sound_and_handle = [this, handler = std::move(handler)](DisplayObject& tapped) {
     gui.ClickHandlerShim(&tapped, handler);
   };
-  block.taps.push_back(std::make_unique<gui::TapHandler>(button, playSoundAndHandle));
+  block.taps.push_back(std::make_unique<gui::TapHandler>(button, play_sound_and_handle));
 }
 
 // Removes the oldest block and moves the others up. The list scrolls by the same distance, so that the
@@ -355,8 +355,8 @@ void Dialog_Chat::dropOldest(Channel& channel) {
 
   ScrollController& scroll = channel.scroll_ctrl;
   scroll.contentHasChanged();
-  const bool isShown = active_tab_ && channels_[*active_tab_].get() == &channel;
-  if (!isShown) return;
+  const bool is_shown = active_tab_ && channels_[*active_tab_].get() == &channel;
+  if (!is_shown) return;
   const double new_position = scroll.scrollPosition().y - distance;
   scroll.scrollTo({0, std::max(0., new_position)});
 }

@@ -11,11 +11,11 @@ class Dialog_Chestkeys : public Symbol {
   explicit Dialog_Chestkeys(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_chestkeys") {}
   // The price is in keys. In some networks, the player can ask friends for more.
   void fillup(std::uint32_t chestkeys, std::uint32_t speedup_price, bool friends_can_be_asked) {
-    const bool isEnough = speedup_price <= chestkeys;
+    const bool is_enough = speedup_price <= chestkeys;
     lbl_total_chestkeys_value_.setText(std::to_string(chestkeys));
     constexpr runtime::Rgb white = 0xFFFFFF, red = 0xFF0000;
-    lbl_total_chestkeys_value_.setColor(isEnough ? white : red);
-    btn_yes.setEnabled(isEnough);
+    lbl_total_chestkeys_value_.setColor(is_enough ? white : red);
+    btn_yes.setEnabled(is_enough);
 
     btn_ask_friends.visible = friends_can_be_asked;
     if (friends_can_be_asked) {

@@ -8,8 +8,8 @@ namespace lobby {
 
 // Returns a text such as "+20 000" for coins and emeralds, or "5 shards" on two lines.
 static std::string amountCaption(const core::Language& language, const DailyBonus& bonus) {
-  const bool isCurrency = bonus.kind != "LOYALTY_CARD_SHARDS";
-  if (isCurrency) return "+" + core::FormatPrice(bonus.amount);
+  const bool is_currency = bonus.kind != "LOYALTY_CARD_SHARDS";
+  if (is_currency) return "+" + core::FormatPrice(bonus.amount);
 
   const auto num_shards = static_cast<std::int32_t>(bonus.amount);
   const std::string shards =
@@ -31,18 +31,18 @@ void Dialog_DailyBonus::fillup(const std::vector<DailyBonus>& dailybonus_tab, st
 
     slot.displayObject("wg_taken").visible = i < today;
     slot.filters.clear();
-    const bool isToday = i == today;
-    if (!isToday) slot.filters.push_back(gui.looks.filter_desat100);
+    const bool is_today = i == today;
+    if (!is_today) slot.filters.push_back(gui.looks.filter_desat100);
   }
 }
 
 void Dialog_ShardsReceived::fillup(ItemIcons& icons, const InventoryUnitCardSKU& card,
                                    const InventoryItem* shards, std::uint32_t required,
                                    std::function<void()> on_card_click_fn) {
-  const bool isComplete = !shards;
-  lbl_shards_.visible = !isComplete;
-  btn_info.visible = !isComplete;
-  if (isComplete) {
+  const bool is_complete = !shards;
+  lbl_shards_.visible = !is_complete;
+  btn_info.visible = !is_complete;
+  if (is_complete) {
     lbl_note_.setText(gui.language.tr("Великолепная Карта Завоеваний!", "A splendid Conquest Card!"));
   } else {
     lbl_note_.setText(gui.language.tr("Осколки одной из Карт Завоеваний:", "Conquest Card shards:"));

@@ -14,7 +14,7 @@ namespace lobby {
 namespace result = bridge::result;
 
 // What the dialog says about each result
-static constexpr std::pair<std::string_view, core::Text> duelReasons[] = {
+static constexpr std::pair<std::string_view, core::Text> duel_reasons[] = {
     {result::VICTORY, {"Заслуженная победа!", "A decisive victory!"}},
     {result::DEFEAT, {"Повезет в следующий раз!", "Better luck next time!"}},
     {result::DRAW, {"Боевая ничья", "A draw"}},
@@ -27,7 +27,7 @@ static constexpr std::pair<std::string_view, core::Text> duelReasons[] = {
 
 // Returns "" for unknown results.
 static std::string_view duelReason(const core::Language& language, std::string_view duel_result) {
-  for (const auto& [known_result, reason] : duelReasons) {
+  for (const auto& [known_result, reason] : duel_reasons) {
     if (known_result == duel_result) return language.tr(reason);
   }
   return "";
@@ -36,8 +36,8 @@ static std::string_view duelReason(const core::Language& language, std::string_v
 // Such as "+12 345", "-5" or "0"
 static std::string withSign(long number) {
   const std::string digits = core::FormatIntegerWithTriplets(static_cast<std::int32_t>(number));
-  const bool needsPlus = number > 0;  // negative numbers have their sign already
-  return needsPlus ? "+" + digits : digits;
+  const bool needs_plus = number > 0;  // negative numbers have their sign already
+  return needs_plus ? "+" + digits : digits;
 }
 
 // Such as "+12 345", "-5", or "-" for 0
@@ -51,11 +51,11 @@ Dialog_DuelResults::Dialog_DuelResults(Gui& gui) : Symbol(gui, "asset_dlg_match_
 }
 
 void Dialog_DuelResults::fillup(const DuelResults& results, const VipParams& vip) {
-  const bool isDraw = results.result == result::DRAW;
-  const bool isVictory = DuelResultType::isVictory(results.result);
-  wg_draw_.visible = isDraw;
-  wg_victory_.visible = isVictory;
-  wg_defeat_.visible = !isDraw && !isVictory;
+  const bool is_draw = results.result == result::DRAW;
+  const bool is_victory = DuelResultType::isVictory(results.result);
+  wg_draw_.visible = is_draw;
+  wg_victory_.visible = is_victory;
+  wg_defeat_.visible = !is_draw && !is_victory;
   lbl_reason_.setText(duelReason(gui.language, results.result));
 
   lbl_rating_.setText(withSignOrDash(results.rating_gain));
@@ -70,10 +70,10 @@ void Dialog_DuelResults::fillup(const DuelResults& results, const VipParams& vip
   lbl_special_cards_.setText(std::to_string(results.special_cards_used.size()));
 
   showRewardNote(results);
-  const bool couldGainByVip = !results.vip_used && !results.arena && !results.fights_too_often;
-  wg_vip_reason_.visible = couldGainByVip;
-  btn_purchase_vip.visible = couldGainByVip;
-  if (couldGainByVip) {
+  const bool could_gain_by_vip = !results.vip_used && !results.arena && !results.fights_too_often;
+  wg_vip_reason_.visible = could_gain_by_vip;
+  btn_purchase_vip.visible = could_gain_by_vip;
+  if (could_gain_by_vip) {
     btn_close.x = close_x_;
     showGainsWithVip(results, vip);
   } else {
@@ -83,13 +83,13 @@ void Dialog_DuelResults::fillup(const DuelResults& results, const VipParams& vip
 
 // Explains how VIP has changed the reward, or why there is none.
 void Dialog_DuelResults::showRewardNote(const DuelResults& results) {
-  const bool isWithoutReward = results.fights_too_often && !results.arena;  // arena bets are always paid
-  const bool hasEarnedCoins = results.softcurrency_gain > 0;  // even by a defeat, unless the player gave up
-  lbl_reward_note_.visible = results.vip_used || isWithoutReward;
+  const bool is_without_reward = results.fights_too_often && !results.arena;  // arena bets are always paid
+  const bool has_earned_coins = results.softcurrency_gain > 0;  // even by a defeat, unless the player gave up
+  lbl_reward_note_.visible = results.vip_used || is_without_reward;
   core::Text note;
-  if (isWithoutReward) {
+  if (is_without_reward) {
     note = {"Вы сражались слишком часто: награды пока нет", "You have fought too often: no reward for now"};
-  } else if (hasEarnedCoins) {
+  } else if (has_earned_coins) {
     note = {"VIP-аккаунт: награда увеличена", "VIP account: the reward is larger"};
   } else if (results.rating_gain < 0) {
     note = {"VIP-аккаунт: вы теряете меньше рейтинга", "VIP account: you lose less rating"};
@@ -108,8 +108,8 @@ static long changedByPercent(int gain, int percent) {
 // Shows what the player would have received with a VIP account.
 void Dialog_DuelResults::showGainsWithVip(const DuelResults& results, const VipParams& vip) {
   // With VIP, players gain more rating by a victory, and lose less by a defeat.
-  const bool hasGainedRating = results.rating_gain > 0;
-  const int rating_percent = hasGainedRating ? vip.victory_rating_mod : -vip.defeat_rating_mod;
+  const bool has_gained_rating = results.rating_gain > 0;
+  const int rating_percent = has_gained_rating ? vip.victory_rating_mod : -vip.defeat_rating_mod;
   const long rating = changedByPercent(results.rating_gain, rating_percent);
   lbl_vip_rating_.setText(withSign(rating));
 

@@ -7,14 +7,14 @@ namespace lobby {
 
 void Dialog_DungeonResult::fillup(bool show_chest, bool show_recipe, std::uint32_t mobs_reward,
                                   std::string_view text, bool chest_from_boss) {
-  const bool hasLoot = show_chest || show_recipe;
-  wg_victory_.visible = hasLoot;  // the title "VICTORY!"
-  wg_loot_.visible = !hasLoot;    // the title "LOOT", for the monsters' coins
-  btn_get_loot.visible = hasLoot;
-  lbl_boss_loot_caption_.visible = hasLoot;
+  const bool has_loot = show_chest || show_recipe;
+  wg_victory_.visible = has_loot;  // the title "VICTORY!"
+  wg_loot_.visible = !has_loot;    // the title "LOOT", for the monsters' coins
+  btn_get_loot.visible = has_loot;
+  lbl_boss_loot_caption_.visible = has_loot;
 
   constexpr double distance = 280;  // between the two buttons
-  if (hasLoot) {
+  if (has_loot) {
     btn_close.x = btn_get_loot.x + distance;
   } else {
     btn_close.x = btn_get_loot.x + distance / 2;  // centred, since it is the only button

@@ -19,20 +19,20 @@ static std::string countdownText(double seconds_left) {
 
 void Dialog_SecretChest::update(std::optional<double> seconds_left) {
   if (!gui.mobile) rotateGlow();
-  const bool isLocked = seconds_left && *seconds_left >= 0;
-  wg_timer_.visible = isLocked;
-  lbl_note_.visible = isLocked;
-  btn_open.visible = !isLocked;
-  lbl_ready_.visible = !isLocked;
-  if (isLocked) lbl_timer_.setText(countdownText(*seconds_left));
+  const bool is_locked = seconds_left && *seconds_left >= 0;
+  wg_timer_.visible = is_locked;
+  lbl_note_.visible = is_locked;
+  btn_open.visible = !is_locked;
+  lbl_ready_.visible = !is_locked;
+  if (is_locked) lbl_timer_.setText(countdownText(*seconds_left));
 }
 
 // Lets the rays behind the chest turn slowly.
 void Dialog_SecretChest::rotateGlow() {
-  constexpr double secondsPerTurn = 30;
-  const double secondsInTurn = std::fmod(gui.loop.clock.now(), secondsPerTurn);
-  constexpr double fullTurn = 2 * std::numbers::pi;
-  wg_underglow_.rotation = fullTurn * secondsInTurn / secondsPerTurn;
+  constexpr double seconds_per_turn = 30;
+  const double seconds_in_turn = std::fmod(gui.loop.clock.now(), seconds_per_turn);
+  constexpr double full_turn = 2 * std::numbers::pi;
+  wg_underglow_.rotation = full_turn * seconds_in_turn / seconds_per_turn;
 }
 
 void Dialog_WeeklyEventGoblin::update(double seconds_left) {
@@ -42,7 +42,7 @@ void Dialog_WeeklyEventGoblin::update(double seconds_left) {
 // Riddles
 
 // Durations in seconds
-static constexpr double timeToAnswer = 30, answersFadeOut = 1.2, verdictFadeIn = 1, verdictStay = 2.1;
+static constexpr double time_to_answer = 30, answers_fade_out = 1.2, verdict_fade_in = 1, verdict_stay = 2.1;
 
 void Dialog_Riddle::fillup(const Riddle& riddle, const std::array<std::size_t, 4>& permutations,
                            std::uint32_t element) {
@@ -77,18 +77,18 @@ void Dialog_Riddle::update() {
   const double passed = gui.loop.clock.elapsed(state_began_at_);
   switch (state_) {
     case State::asking:
-      lbl_timer_.setText(countdownText(timeToAnswer - passed));
-      if (passed >= timeToAnswer) endTime();
+      lbl_timer_.setText(countdownText(time_to_answer - passed));
+      if (passed >= time_to_answer) endTime();
       break;
     case State::answered:  // in time; onAnswer will show the verdict
       break;
     case State::timeIsUp:
-      fadeAnswers(answersFadeOut);
+      fadeAnswers(answers_fade_out);
       break;
     case State::verdict:
-      fadeAnswers(verdictFadeIn);
-      wg_tooltip_.alpha = std::min(passed / verdictFadeIn, 1.);
-      if (passed >= verdictFadeIn + verdictStay) endVerdict();
+      fadeAnswers(verdict_fade_in);
+      wg_tooltip_.alpha = std::min(passed / verdict_fade_in, 1.);
+      if (passed >= verdict_fade_in + verdict_stay) endVerdict();
       break;
   }
 }

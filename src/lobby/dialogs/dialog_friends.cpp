@@ -32,9 +32,9 @@ void Dialog_UserSelector::setPage(std::size_t page) {
   for (std::size_t i = 0; i < slots_.size(); ++i) {
     Slot& slot = slots_[i];
     const std::size_t index = page * slots_.size() + i;
-    const bool isUsed = index < profiles_.size();
-    slot.slot.visible = isUsed;
-    if (isUsed) fillSlot(slot, profiles_[index]);
+    const bool is_used = index < profiles_.size();
+    slot.slot.visible = is_used;
+    if (is_used) fillSlot(slot, profiles_[index]);
   }
 
   std::size_t last_page = 0;
@@ -45,8 +45,8 @@ void Dialog_UserSelector::setPage(std::size_t page) {
 
 // Shows a friend's name and picture.
 void Dialog_UserSelector::fillSlot(Slot& slot, const Profile& profile) {
-  constexpr std::size_t longestName = 13;
-  slot.lbl_name.setText(core::TruncateName(profile.first_name, profile.last_name, longestName));
+  constexpr std::size_t longest_name = 13;
+  slot.lbl_name.setText(core::TruncateName(profile.first_name, profile.last_name, longest_name));
 
   const runtime::Rectangle frame = slot.wg_frame.getBounds(&slot.slot);
   const auto avatar = gui.images.GetAvatarInstance(
@@ -58,13 +58,13 @@ void Dialog_UserSelector::fillSlot(Slot& slot, const Profile& profile) {
 // The quest
 
 void Dialog_ReferralProgram::fillup(std::uint32_t task1_progress, std::uint32_t task2_progress) {
-  const bool isTask1Done = task1_progress >= 1;
-  const bool isTask2Done = task2_progress >= 2;
+  const bool is_task1_done = task1_progress >= 1;
+  const bool is_task2_done = task2_progress >= 2;
   const std::uint32_t shown_task2_progress = std::min(task2_progress, 2u);  // more friends may have done so
   lbl_task1_progress_.setText(std::to_string(task1_progress) + " / 1");
   lbl_task2_progress_.setText(std::to_string(shown_task2_progress) + " / 2");
-  btn_task1.setEnabled(!isTask1Done);
-  btn_take.setEnabled(isTask1Done && isTask2Done);
+  btn_task1.setEnabled(!is_task1_done);
+  btn_take.setEnabled(is_task1_done && is_task2_done);
 }
 
 }  // namespace lobby

@@ -19,15 +19,15 @@ void Dialog_LFGProgress::update() {
   const long long hours = minutes / 60;
   const long long days = hours / 24;
 
-  const auto withZeros = [](long long value, std::size_t digits) {
+  const auto with_zeros = [](long long value, std::size_t digits) {
     return core::Zeropad(static_cast<std::uint32_t>(value), digits);
   };
   std::string text;
   if (days > 0) text += std::to_string(days) + ":";
-  if (hours > 0) text += withZeros(hours % 24, 2) + ":";
-  if (minutes > 0) text += withZeros(minutes % 60, 2) + ":";
-  text += withZeros(seconds % 60, 2) + ":";
-  text += withZeros(milliseconds % 1000, 3);
+  if (hours > 0) text += with_zeros(hours % 24, 2) + ":";
+  if (minutes > 0) text += with_zeros(minutes % 60, 2) + ":";
+  text += with_zeros(seconds % 60, 2) + ":";
+  text += with_zeros(milliseconds % 1000, 3);
   lbl_timer_.setText(text);
 }
 
@@ -41,9 +41,9 @@ void Dialog_ArenaLFGProgress::update() {
   constexpr double seconds_until_cancellable = 15;
   const double elapsed_seconds = gui.loop.clock.now() - start_time_;
   const double seconds_left = seconds_until_cancellable - elapsed_seconds;
-  const bool isCancellable = seconds_left <= 0;
-  btn_cancel.setEnabled(isCancellable);
-  if (isCancellable) {
+  const bool is_cancellable = seconds_left <= 0;
+  btn_cancel.setEnabled(is_cancellable);
+  if (is_cancellable) {
     btn_cancel.setText(gui.language.tr("ОТМЕНА", "CANCEL"));
   } else {
     btn_cancel.setText(core::FormatClockTimerShort(seconds_left));

@@ -17,10 +17,10 @@ void Dialog_LootboxResult::fillup(ItemIcons& icons, std::uint32_t lootbox_type,
 
   TextField& lbl_shards = child("lbl_shards");
   TextField& lbl_note = child("lbl_note");
-  const bool isComplete = !shards;
-  lbl_shards.visible = !isComplete;
-  btn_info.visible = !isComplete;
-  if (isComplete) {
+  const bool is_complete = !shards;
+  lbl_shards.visible = !is_complete;
+  btn_info.visible = !is_complete;
+  if (is_complete) {
     lbl_note.setText(
         gui.language.tr("Осколки из подарка завершили Карту Завоеваний!", "Your Conquest Card is complete!"));
   } else {

@@ -6,12 +6,12 @@
 
 namespace lobby {
 
-void Dialog_MapLoading::fillup(bool enable_cancel, bool tutorialRuns) {
+void Dialog_MapLoading::fillup(bool enable_cancel, bool tutorial_runs) {
   btn_close.visible = enable_cancel;
   constexpr double centred = 46;  // the texts move down, since there is no button below them
   wg_texts_.y = enable_cancel ? 0 : centred;
 
-  if (tutorialRuns) {
+  if (tutorial_runs) {
     lbl_progress_.setText(gui.language.tr("Создаем мир", "Creating the world"));
   } else {
     lbl_progress_.setText(gui.language.tr("Противник найден!", "Opponent found!"));

@@ -8,7 +8,7 @@ namespace lobby {
 class Dialog_MapLoading : public Symbol {
  public:
   explicit Dialog_MapLoading(Gui& gui) : Symbol(gui, "asset_dlg_map_loading") {}
-  void fillup(bool enable_cancel, bool tutorialRuns);  // `enable_cancel` shows btn_close
+  void fillup(bool enable_cancel, bool tutorial_runs);  // `enable_cancel` shows btn_close
   void setProgress(unsigned loaded, unsigned total);
 
   Button& btn_close = child("btn_close");

@@ -28,8 +28,8 @@ void MsgBox::fitBoxTo(double text_height) {
   const double growth = boxGrowth(text_height);
   for (std::size_t i = 0; i < original_y_of_children_.size(); ++i) {
     const double original_y = original_y_of_children_[i];
-    const bool isAboveCenter = original_y < original_message_center_;
-    const double shift = isAboveCenter ? -growth / 2 : growth / 2;
+    const bool is_above_center = original_y < original_message_center_;
+    const double shift = is_above_center ? -growth / 2 : growth / 2;
     childAt(static_cast<int>(i)).y = original_y + shift;
   }
   wg_pad_.resize({wg_pad_.size().x, original_pad_height_ + growth});
@@ -39,8 +39,8 @@ void MsgBox::fitBoxTo(double text_height) {
 double MsgBox::boxGrowth(double text_height) const {
   constexpr double lowest = 100, margins = 30, most_growth = 150;
   double highest = original_message_height_;
-  const bool isTextTooHigh = text_height > original_message_height_;  // only then, the box can grow
-  if (isTextTooHigh) highest += most_growth;
+  const bool is_text_too_high = text_height > original_message_height_;  // only then, the box can grow
+  if (is_text_too_high) highest += most_growth;
 
   const double new_height = std::clamp(text_height + margins, lowest, highest);
   return new_height - original_message_height_;

@@ -15,13 +15,13 @@ namespace lobby {
 
 void Dialog_PlayerLookup::fillup(User& player, const Clan* clan, const GameSession& session) {
   const UserPersonalData& personal = player.personalData();
-  const bool isDeveloper = session.login->superuser_level.has_value();
-  wg_admin_.visible = isDeveloper && !gui.mobile;
+  const bool is_developer = session.login->superuser_level.has_value();
+  wg_admin_.visible = is_developer && !gui.mobile;
   lbl_admin_id_.setText(player.qvuid());
   // Players without a page have a short placeholder such as "?" instead of an address.
   constexpr std::size_t longest_placeholder = 5;
-  const bool hasPage = personal.profile_url.size() > longest_placeholder;
-  btn_admin_goto.setEnabled(hasPage);
+  const bool has_page = personal.profile_url.size() > longest_placeholder;
+  btn_admin_goto.setEnabled(has_page);
 
   fillupStatsPage(user_stats_pages_, player, session);
   const std::uint32_t rank = player.militaryRank();
@@ -45,28 +45,28 @@ void Dialog_PlayerLookup::showAvatar(const User& player) {
   const auto avatar = createSquareAvatarWidget(gui, url, frame.width, frame.height);
   replaceChildUnder(avatar, "avatar", wg_avatar_frame_, frame.x, frame.y);
 
-  constexpr double badgeSize = 40, badgeMargin = 10;
+  constexpr double badge_size = 40, badge_margin = 10;
   const std::uint32_t login_platform = User::LoginPlatformFromQVUID(player.qvuid());
   const std::string badge_name(platform::StaticConfig::loginplatformIcon(login_platform));
   const auto badge = std::make_shared<runtime::Image>(gui.picture(badge_name));
-  const double badge_x = frame.right() - badgeMargin - badgeSize;
-  const double badge_y = frame.bottom() - badgeMargin - badgeSize;
+  const double badge_x = frame.right() - badge_margin - badge_size;
+  const double badge_y = frame.bottom() - badge_margin - badge_size;
   replaceChild(badge, "icn", badge_x, badge_y);
 
-  const bool isKnownPlatform = badge->texture != nullptr;
-  if (!isKnownPlatform) return;  // without a picture, there is nothing to resize
-  badge->setWidth(badgeSize);
-  badge->setHeight(badgeSize);
+  const bool is_known_platform = badge->texture != nullptr;
+  if (!is_known_platform) return;  // without a picture, there is nothing to resize
+  badge->setWidth(badge_size);
+  badge->setHeight(badge_size);
 }
 
 // Whether the player who has opened the dialog can remove this player from their common clan. `clan` is that
 // of `player`, or null.
 bool Dialog_PlayerLookup::canKick(const User& player, const Clan* clan, const GameSession& session) {
-  const bool isFromOwnClan = clan && clan == session.user_clan();
-  if (!isFromOwnClan) return false;
-  const bool isLeader = clan->leader_qvuid == session.user.qvuid();
-  const bool isPlayerLeader = clan->leader_qvuid == player.qvuid();  // leaders can't remove themselves
-  return isLeader && !isPlayerLeader;
+  const bool is_from_own_clan = clan && clan == session.user_clan();
+  if (!is_from_own_clan) return false;
+  const bool is_leader = clan->leader_qvuid == session.user.qvuid();
+  const bool is_player_leader = clan->leader_qvuid == player.qvuid();  // leaders can't remove themselves
+  return is_leader && !is_player_leader;
 }
 
 }  // namespace lobby

@@ -37,9 +37,9 @@ void Dialog_Process::showOnly(const TextField& text, core::Text title) {
   lbl_error_.visible = &text == &lbl_error_;
   lbl_refusal_.visible = &text == &lbl_refusal_;
 
-  const bool isWaiting = lbl_message_.visible;
-  wheel_.visible = isWaiting;
-  btn_close.visible = !isWaiting;
+  const bool is_waiting = lbl_message_.visible;
+  wheel_.visible = is_waiting;
+  btn_close.visible = !is_waiting;
 }
 
 }  // namespace lobby

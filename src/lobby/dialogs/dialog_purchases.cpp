@@ -22,8 +22,8 @@ void Dialog_ChestCoins::fillup(ItemIcons& icons, const InventoryChestSKU& chest_
 
   constexpr std::size_t most_characters = 6;
   std::string amount = core::FormatPrice(coins);
-  const bool isTooLong = amount.size() > most_characters;
-  if (isTooLong) amount = core::FormatAndFitValue(coins, most_characters);  // such as "1234K"
+  const bool is_too_long = amount.size() > most_characters;
+  if (is_too_long) amount = core::FormatAndFitValue(coins, most_characters);  // such as "1234K"
   textField("lbl_coins").setText(amount);
 }
 

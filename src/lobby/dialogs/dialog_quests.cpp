@@ -26,8 +26,8 @@ void Dialog_QuestTracker::fillup(std::string_view text, std::uint32_t reward, st
                                  std::uint32_t rating_reward, std::string_view type) {
   lbl_note_.setText(text);
   showQuestReward(*this, reward, reward_type);
-  const bool bringsRating = rating_reward > 0;  // in addition to the reward above
-  if (bringsRating) {
+  const bool brings_rating = rating_reward > 0;  // in addition to the reward above
+  if (brings_rating) {
     lbl_rating_reward_.setText("+" + std::to_string(rating_reward));
   } else {
     lbl_rating_reward_.setText("00");

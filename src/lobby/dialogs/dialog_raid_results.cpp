@@ -6,15 +6,15 @@
 namespace lobby {
 
 void Dialog_RaidResults::fillup(std::uint32_t reward) {
-  const bool isWon = reward > 0;
-  wg_victory_.visible = isWon;
-  wg_coin_icon_.visible = isWon;
-  lbl_coins_.visible = isWon;
-  wg_defeat_.visible = !isWon;
-  wg_lost_.visible = !isWon;
+  const bool is_won = reward > 0;
+  wg_victory_.visible = is_won;
+  wg_coin_icon_.visible = is_won;
+  lbl_coins_.visible = is_won;
+  wg_defeat_.visible = !is_won;
+  wg_lost_.visible = !is_won;
 
   lbl_coins_.setText(core::FormatPrice(reward));
-  if (isWon) {
+  if (is_won) {
     lbl_note_.setText(
         gui.language.tr("Ваш стратегический гений принес плоды. Противник повержен и разграблен, а вы "
                         "возвращаетесь в королевство с заслуженной наградой!",

@@ -34,8 +34,8 @@ void Dialog_Recipe::fillup(ItemIcons& icons, const AllItemsDatabase& items, cons
   lbl_lab_.setText(lab->name + " " + lab_level);
 
   fillupCardPlaceholder(wg_result_card_, icons, InventoryUnitCard(card));
-  const bool hasAllIngredients = recipe.has_base && recipe.has_special && recipe.has_lab;
-  btn_goto_fuse.setEnabled(hasAllIngredients);
+  const bool has_all_ingredients = recipe.has_base && recipe.has_special && recipe.has_lab;
+  btn_goto_fuse.setEnabled(has_all_ingredients);
 }
 
 }  // namespace lobby

@@ -15,19 +15,19 @@ void Dialog_CollectedResources::fillup(std::optional<std::string_view> title, st
   ASSERT(wg_icon_.visible, "no icon shows this resource");
 
   // Cards have a larger picture of their own.
-  const bool isOfCards = type == ResourceType::SPECIALCARDS;
-  wg_icon_.visible = !isOfCards;
-  lbl_amount_.visible = !isOfCards;
-  displayObject("wg_icon_frame").visible = !isOfCards;
-  lbl_specialcards_.visible = isOfCards;
-  displayObject("wg_specialcard_image").visible = isOfCards;
+  const bool is_of_cards = type == ResourceType::SPECIALCARDS;
+  wg_icon_.visible = !is_of_cards;
+  lbl_amount_.visible = !is_of_cards;
+  displayObject("wg_icon_frame").visible = !is_of_cards;
+  lbl_specialcards_.visible = is_of_cards;
+  displayObject("wg_specialcard_image").visible = is_of_cards;
 
   const std::string_view default_title = gui.language.tr("ПРИБЫЛЬ", "INCOME");
   lbl_title_.setText(title.value_or(default_title));
   lbl_note_.setText(text);
   lbl_amount_.setText(core::FormatPrice(gain));
   textField("wg_specialcard_image.lbl_amount").setText(std::to_string(gain));
-  btn_close.setText(isOfCards ? gui.language.tr("ДАЛЕЕ", "NEXT") : "OK");
+  btn_close.setText(is_of_cards ? gui.language.tr("ДАЛЕЕ", "NEXT") : "OK");
 }
 
 // Throws if the size is unknown.
@@ -48,11 +48,11 @@ void Dialog_NewTrophy::fillup(std::string_view chest_size, double total_time,
   displayObject("wg_smtrophy_icon").visible = chest_size == TrophyChestType::SMALL;
   lbl_title_.setText(worldmap_chest ? language.tr("ЛАРЕЦ", "CHEST") : language.tr("ПОДАРОК", "GIFT"));
 
-  const bool isStored = !error_code;
-  lbl_timer_.visible = isStored;
-  displayObject("wg_clock_icon").visible = isStored;
-  lbl_error_.visible = !isStored;
-  if (isStored) {
+  const bool is_stored = !error_code;
+  lbl_timer_.visible = is_stored;
+  displayObject("wg_clock_icon").visible = is_stored;
+  lbl_error_.visible = !is_stored;
+  if (is_stored) {
     showTime(total_time, worldmap_chest, size_word);
   } else {
     showError(*error_code, worldmap_chest, size_word, warehouse);
@@ -87,8 +87,8 @@ void Dialog_NewTrophy::showError(const std::string& error_code, bool worldmap_ch
   }
   lbl_note_.setText(language.tr(note, {size_word}));
 
-  const bool isWarehouseMissing = error_code == "missing_building";
-  if (isWarehouseMissing) {
+  const bool is_warehouse_missing = error_code == "missing_building";
+  if (is_warehouse_missing) {
     lbl_error_.setText(language.tr("Необходимо построить здание «%1» для его размещения.",
                                    "You need the building '%1' to store it.", {warehouse}));
   } else {

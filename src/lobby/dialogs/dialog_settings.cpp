@@ -42,17 +42,17 @@ void Dialog_Settings::showMusic(bool on) {
 // Shows whether the game fills the screen, which the player can also change without this dialog.
 void Dialog_Settings::update() {
   if (gui.mobile) return;
-  const bool isFullScreen = gui.application.stage.fullScreen;
-  btn_turn_fullscreen_on.visible = !isFullScreen;
-  btn_turn_fullscreen_off.visible = isFullScreen;
+  const bool is_full_screen = gui.application.stage.fullScreen;
+  btn_turn_fullscreen_on.visible = !is_full_screen;
+  btn_turn_fullscreen_off.visible = is_full_screen;
 }
 
 void Dialog_SwitchAccount::fillup(const std::vector<Account>& shown_accounts) {
   for (std::size_t i = 0; i < accounts.size(); ++i) {
     Button& button = *accounts[i];
-    const bool isUsed = i < shown_accounts.size();
-    button.visible = isUsed;
-    if (isUsed) fillupButton(button, shown_accounts[i]);
+    const bool is_used = i < shown_accounts.size();
+    button.visible = is_used;
+    if (is_used) fillupButton(button, shown_accounts[i]);
   }
 }
 
@@ -71,9 +71,9 @@ void Dialog_SwitchAccount::fillupButton(Button& button, const Account& account) 
 
 void Dialog_SwitchAccount::setActiveAccount(std::size_t index) {
   for (std::size_t i = 0; i < accounts.size(); ++i) {
-    const bool isActive = i == index;
-    accounts[i]->touchable = !isActive;
-    accounts[i]->displayObject("wg_outline").visible = isActive;
+    const bool is_active = i == index;
+    accounts[i]->touchable = !is_active;
+    accounts[i]->displayObject("wg_outline").visible = is_active;
   }
 }
 

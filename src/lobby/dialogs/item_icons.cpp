@@ -30,8 +30,8 @@ ItemIcons::Icon ItemIcons::cachedIcon(const std::string& id, double width, doubl
   if (found == cached_.end()) return nullptr;
   const Cached& cached = found->second;
   // Sizes with a fraction never match, so their icons are always created again.
-  const bool hasSameSize = cached.whole_width == width && cached.whole_height == height;
-  return hasSameSize ? cached.icon : nullptr;
+  const bool has_same_size = cached.whole_width == width && cached.whole_height == height;
+  return has_same_size ? cached.icon : nullptr;
 }
 
 static ItemIcons::Icon stretchedIcon(const ItemIcons::Icon& icon, double width, double height) {
@@ -64,8 +64,8 @@ ItemIcons::Icon ItemIcons::createIcon(const InventorySKU& kind, double width, do
   const auto* generic = dynamic_cast<const InventoryGenericSKU*>(&kind);
   ASSERT(generic, "this kind of item has no icon");
   const auto symbol = std::make_shared<Symbol>(gui_, generic->icon_symbol);
-  const bool isVip = dynamic_cast<const InventoryVIPSKU*>(&kind);
-  if (isVip) return proportionalIcon(symbol, height);
+  const bool is_vip = dynamic_cast<const InventoryVIPSKU*>(&kind);
+  if (is_vip) return proportionalIcon(symbol, height);
   return stretchedIcon(symbol, width, height);
 }
 
@@ -144,8 +144,8 @@ ItemIcons::Icon ItemIcons::createUnitIcon(const InventoryUnitCardSKU& kind, cons
 }
 
 ItemIcons::Icon ItemIcons::createCardIcon(const InventoryCardSKU& kind, const InventoryItem* real_item) {
-  const bool isSpecial = dynamic_cast<const InventorySpecialCardSKU*>(&kind);
-  if (isSpecial) {
+  const bool is_special = dynamic_cast<const InventorySpecialCardSKU*>(&kind);
+  if (is_special) {
     const auto* owned = dynamic_cast<const InventorySpecialCard*>(real_item);
     return createSpecialCardIcon(kind.id, owned);
   }

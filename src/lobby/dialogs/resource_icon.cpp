@@ -21,9 +21,9 @@ std::shared_ptr<Symbol> createResourceIcon(Gui& gui, std::string_view type, cons
   icon->name = widget_name;
   showResource(*icon, type);
   TextField& lbl_amount = icon->child("lbl_amount");
-  const bool isAmountShown = amount > 1;
-  lbl_amount.visible = isAmountShown;
-  icon->displayObject("wg_amount").visible = isAmountShown;
+  const bool is_amount_shown = amount > 1;
+  lbl_amount.visible = is_amount_shown;
+  icon->displayObject("wg_amount").visible = is_amount_shown;
   if (amount < 100) {
     lbl_amount.setText("x" + std::to_string(amount));
   } else {

@@ -24,8 +24,8 @@ Widget_UserStatsPane::Widget_UserStatsPane(Symbol& pane)
 void Widget_UserStatsPane::setContent(std::vector<Page> content) {
   content_ = std::move(content);
   std::size_t page = 0;
-  const bool isVisible = lbl_title_.stage();  // null while no dialog or screen shows the pane
-  if (isVisible) {
+  const bool is_visible = lbl_title_.stage();  // null while no dialog or screen shows the pane
+  if (is_visible) {
     const std::size_t last_page = content_.size() - 1;
     page = std::min(page_, last_page);  // there may be fewer pages now
   }
@@ -38,9 +38,9 @@ void Widget_UserStatsPane::showPage(std::size_t index) {
   lbl_title_.setText(page.title);
   for (std::size_t i = 0; i < lines_.size(); ++i) {
     const Line& line = lines_[i];
-    const bool isUsed = i < page.rows.size();
-    line.row.visible = isUsed;
-    if (!isUsed) continue;
+    const bool is_used = i < page.rows.size();
+    line.row.visible = is_used;
+    if (!is_used) continue;
 
     const Row& row = page.rows[i];
     line.lbl_name.setText(row.name + ":");
@@ -57,7 +57,7 @@ void Widget_UserStatsPane::showPage(std::size_t index) {
 using StatsPage = Widget_UserStatsPane::Page;
 using StatsRow = Widget_UserStatsPane::Row;
 
-static constexpr runtime::Rgb standingColor = 0xFF7A66;  // for rating, MMR and league
+static constexpr runtime::Rgb standing_color = 0xFF7A66;  // for rating, MMR and league
 
 static StatsRow statsRow(const core::Language& language, const core::Text& name, std::string value,
                          runtime::Rgb color = Widget_UserStatsPane::plain) {
@@ -69,8 +69,8 @@ static StatsRow statsRow(const core::Language& language, const core::Text& name,
 
 // Returns the percentage of victories, such as "52.3%", or "-" if there were no battles.
 static std::string victoryRatio(double victories, double battles) {
-  const bool hasFought = battles > 0;
-  if (!hasFought) return "-";
+  const bool has_fought = battles > 0;
+  if (!has_fought) return "-";
   const double percent = 100 * victories / battles;
   char text[16];
   std::snprintf(text, sizeof text, "%.1f%%", percent);
@@ -98,12 +98,12 @@ static StatsPage duelsPage(const User& player, const GameSession& session) {
   const std::uint32_t league = std::min<std::uint32_t>(player.league(), LeagueType::TOP_LEAGUE);
   const std::string league_name(language.tr(LeagueType::names[league]));
   return {language.tr("Статистика PvP", "PvP statistics"),
-          {healthRow(player, session), statsRow(language, {"РЕЙТИНГ", "RATING"}, rating, standingColor),
-           statsRow(language, {"MMR", "MMR"}, mmr, standingColor),
+          {healthRow(player, session), statsRow(language, {"РЕЙТИНГ", "RATING"}, rating, standing_color),
+           statsRow(language, {"MMR", "MMR"}, mmr, standing_color),
            statsRow(language, {"ДУЭЛИ", "DUELS PLAYED"}, stats.duels_played),
            statsRow(language, {"ПОБЕДЫ", "VICTORIES"}, stats.duel_victories),
            statsRow(language, {"ДОЛЯ ПОБЕД", "WIN RATIO"}, win_ratio),
-           statsRow(language, {"ЛИГА", "LEAGUE"}, league_name, standingColor)}};
+           statsRow(language, {"ЛИГА", "LEAGUE"}, league_name, standing_color)}};
 }
 
 // What the player has done outside duels
@@ -126,8 +126,8 @@ static std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> bestUnits
   const std::uint32_t highest_tier = player.league() + 1;  // the league admits no cards of higher tiers
   for (const std::string& id : session.items.unit_cards) {
     const auto* card = dynamic_cast<const InventoryUnitCard*>(player.inventoryCard(id));
-    const bool isAdmitted = card && card->sku().tier <= highest_tier;
-    if (!isAdmitted) continue;
+    const bool is_admitted = card && card->sku().tier <= highest_tier;
+    if (!is_admitted) continue;
 
     const std::uint32_t element = card->sku().element_type;
     const InventoryCard* best_so_far = best.at(element);

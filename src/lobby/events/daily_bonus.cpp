@@ -25,8 +25,8 @@ static void collectBonus(Client& client, const runtime::Done& on_end) {
     if (card_id.empty()) return client.frame.closeModalDialog(dialog, on_end);
     const std::uint32_t shards_gain = toUnsigned(member(*answer, "shards_gain"));
     client.session->user.appendConquestCardShards(card_id, shards_gain);
-    const auto showNewShards = [&client, card_id, on_end] { showShards(client, card_id, on_end); };
-    client.frame.closeModalDialog(dialog, showNewShards, Frame::instantly);
+    const auto show_new_shards = [&client, card_id, on_end] { showShards(client, card_id, on_end); };
+    client.frame.closeModalDialog(dialog, show_new_shards, Frame::instantly);
   };
   client.requests.modalCommand("misc", "collect_dailybonus", runtime::Record::object(), on_answer);
 }

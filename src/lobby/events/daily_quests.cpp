@@ -25,7 +25,7 @@ void DailyQuests::showQuestTracker(const std::string& type) {
   Dialog_QuestTracker& dialog = client_.dialogs.get<Dialog_QuestTracker>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   // Called in each frame. `next_request_at` keeps its value between the calls.
-  const auto updateTimer = [this, &dialog, next_request_at = 0.]() mutable {
+  const auto update_timer = [this, &dialog, next_request_at = 0.]() mutable {
     const double now = client_.loop.clock.now();
     const LoginData& login = *client_.session->login;
     // The day has ended, but the server may begin the next one later. Asks for it every 2 seconds.
@@ -40,7 +40,7 @@ void DailyQuests::showQuestTracker(const std::string& type) {
   };
   const auto fill = [this, type] { fillQuestTracker(type); };
   client_.track.CustomEvent(platform::Metric::VISIT_QUEST_TRACKER);
-  client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = updateTimer});
+  client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = update_timer});
 }
 
 // Called when the dialog opens, and when the server has sent newer data of the player. Closes the dialog if

@@ -18,8 +18,8 @@ inline ItemIds missingCards(const User& user, const ItemIds& cards) {
 
 // Returns the number of whole hours since 1970, by the server's clock.
 inline std::uint32_t currentHour(const GameSession& session) {
-  constexpr double millisecondsPerHour = 3600e3;
-  const double hours = session.serverTime() / millisecondsPerHour;
+  constexpr double milliseconds_per_hour = 3600e3;
+  const double hours = session.serverTime() / milliseconds_per_hour;
   return static_cast<std::uint32_t>(std::floor(hours));
 }
 

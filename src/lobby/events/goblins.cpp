@@ -16,7 +16,7 @@ using core::Cell, core::CellWord;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toNumber, runtime::toText,
     runtime::toUnsigned;
 
-static constexpr std::size_t leastKnownCells = 25;  // before a goblin appears on the map
+static constexpr std::size_t least_known_cells = 25;  // before a goblin appears on the map
 
 Goblins::Goblins(Client& client) : client_(client), rng_(runtime::PRNG::seededBy(*client.application.clock)) {
   client.navigator.showGoblins = [this] { showGoblins(); };
@@ -66,8 +66,8 @@ void Goblins::showGoblins() {
 
 std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t> storage) {
   const GameSession& session = *client_.session;
-  const bool canAskRiddle = areHere() && session.user.weeklyEventAttemptAllowed() && !riddles_.empty();
-  if (!canAskRiddle) return {};
+  const bool can_ask_riddle = areHere() && session.user.weeklyEventAttemptAllowed() && !riddles_.empty();
+  if (!can_ask_riddle) return {};
 
   // Each word of the storage packs what is in a cell and the cell's coordinates into 32 bits. If a cell has
   // several words, the last one counts.
@@ -76,7 +76,7 @@ std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t>
     const std::uint32_t coordinates = word & CellWord::COORD_BITS_MASK;
     words_by_coordinates[coordinates] = word;
   }
-  const bool is_map_hardly_known = words_by_coordinates.size() < leastKnownCells;
+  const bool is_map_hardly_known = words_by_coordinates.size() < least_known_cells;
   if (is_map_hardly_known) return {};
 
   std::vector<std::uint32_t> empty_cells;
@@ -108,13 +108,13 @@ std::vector<std::uint32_t> Goblins::elementsWithPrizes() const {
   return elements;
 }
 
-void Goblins::requestRiddle(const CustomObject& goblin, std::function<void()> removeGoblin) {
+void Goblins::requestRiddle(const CustomObject& goblin, std::function<void()> remove_goblin) {
   client_.gui.sounds.Play("gui_click_crisp");
   const auto on_answer = [this, element = goblin.element,
-                          removeGoblin = std::move(removeGoblin)](const RecordPtr& answer) {
+                          remove_goblin = std::move(remove_goblin)](const RecordPtr& answer) {
     const bool can_try_again = !answer && areHere();
     if (can_try_again) return;  // the goblin stays on the map
-    removeGoblin();
+    remove_goblin();
     if (answer) askRiddle(element, *answer);
   };
   const std::size_t num_riddles = riddles_.size();  // the server draws one of them
@@ -190,15 +190,15 @@ void Goblins::collectPrize(std::uint32_t element) {
     const std::string card_id = toText(member(*answer, "card_id"));
     const std::uint32_t shards_gain = toUnsigned(member(*answer, "shards_gain"));
     client_.session->user.appendConquestCardShards(card_id, shards_gain);
-    const auto showPrize = [this, card_id] {
+    const auto show_prize = [this, card_id] {
       client_.gui.sounds.Play("prize_mystery");
       client_.gui.sounds.Play("victory");
       showShards(client_, card_id);
     };
     if (*is_verdict_shown) {
-      showPrize();
+      show_prize();
     } else {
-      showVerdict(/*correct=*/true, /*on_closed=*/showPrize);
+      showVerdict(/*correct=*/true, /*on_closed=*/show_prize);
     }
   };
   client_.requests.modalReport("misc", "weeklyevent_goblin_commit_prize", {{"possible_cards", cards}},

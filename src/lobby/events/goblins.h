@@ -23,8 +23,8 @@ class Goblins {
   // Returns nothing if there are no goblins this week, if the player has to wait for the next riddle or knows
   // little of the map yet, or if no card is left to win.
   std::optional<CustomObject> chooseGoblin(std::span<const std::uint32_t> storage);
-  // Called when the player clicks the goblin. `removeGoblin` removes the goblin from the map.
-  void requestRiddle(const CustomObject& goblin, std::function<void()> removeGoblin);
+  // Called when the player clicks the goblin. `remove_goblin` removes the goblin from the map.
+  void requestRiddle(const CustomObject& goblin, std::function<void()> remove_goblin);
 
   // Broken riddles are left out and logged.
   static std::vector<Riddle> readRiddles(const runtime::Record& list, runtime::Log& log);

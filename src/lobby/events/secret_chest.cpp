@@ -53,7 +53,7 @@ void SecretChest::takeCoins(const runtime::RecordPtr& answer) {
   client_.requests.applyTotals(*answer);  // sets the player's coins
   client_.gui.sounds.Play("chest_opening");
 
-  const auto showCoins = [this, answer] {
+  const auto show_coins = [this, answer] {
     client_.gui.sounds.Play("income");
     const std::string_view text = client_.language.tr("В хрустальном сундуке лежала гора сверкающих монет!",
                                                       "The crystal chest held a pile of sparkling coins!");
@@ -61,7 +61,7 @@ void SecretChest::takeCoins(const runtime::RecordPtr& answer) {
     showCollectedResources(client_, text, ResourceType::COINS, coins);
   };
   Dialog_SecretChest& dialog = client_.dialogs.get<Dialog_SecretChest>();
-  client_.frame.closeModalDialog(dialog, showCoins, Frame::instantly);
+  client_.frame.closeModalDialog(dialog, show_coins, Frame::instantly);
 }
 
 }  // namespace lobby

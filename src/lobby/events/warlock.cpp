@@ -76,9 +76,9 @@ void Warlock::showWarlock() {
     }
   };
   const auto tick = [this] { updateScreen(); };
-  const auto forgetPrize = [this] { hidden_prize_.reset(); };
+  const auto forget_prize = [this] { hidden_prize_.reset(); };
   client_.frame.showScreen(client_.screens.get<Screen_WarlockEvent>(),
-                           {.fill = fill, .on_tick = tick, .on_end = forgetPrize});
+                           {.fill = fill, .on_tick = tick, .on_end = forget_prize});
 }
 
 void Warlock::setClickHandlers() {
@@ -154,12 +154,12 @@ void Warlock::on_reveal(std::size_t cup) {
   const std::string card_id = hidden_prize_.value_or("");
   hidden_prize_.reset();
   const bool has_won = !card_id.empty();
-  const auto showPrize = [this, has_won, card_id] {
+  const auto show_prize = [this, has_won, card_id] {
     client_.gui.sounds.Play(has_won ? "win" : "gong");
     if (has_won) showShards(client_, card_id);
     showWaiting(/*after_reveal=*/true);
   };
-  client_.screens.get<Screen_WarlockEvent>().reveal(cup, has_won, /*on_close=*/showPrize);
+  client_.screens.get<Screen_WarlockEvent>().reveal(cup, has_won, /*on_close=*/show_prize);
 }
 
 }  // namespace lobby

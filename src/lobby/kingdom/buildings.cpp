@@ -173,8 +173,8 @@ void Buildings::onUpgradeStarted(const std::string& type, const Requests::Price&
   client_.track.Purchase("upgrade_building", "coins", price.at(ResourceType::COINS));
   home_.updateLobby();
 
-  const auto showTrophyChest = [this, answer] { checkAndShowNewTrophyChest(client_, *answer); };
-  showUpgradeStart(building, end, /*on_close=*/showTrophyChest);
+  const auto show_trophy_chest = [this, answer] { checkAndShowNewTrophyChest(client_, *answer); };
+  showUpgradeStart(building, end, /*on_close=*/show_trophy_chest);
   const std::optional<Metric::Id> event = BuildingKind::of(type).upgrade_metric;
   if (event) client_.track.CustomEvent(*event);  // the event of this kind of building
   client_.track.CustomEvent(Metric::UPGRADING_BUILDING);

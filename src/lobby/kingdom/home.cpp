@@ -36,8 +36,8 @@ void Home::showLobbyScreen() {
   handleClicks();
 
   // While nothing moves, a low frame rate saves power.
-  constexpr double idleFrameRate = 10;  // frames per second, enough for countdowns
-  const auto idle_rate = std::make_shared<runtime::IdleFrameRate>(client_.application, idleFrameRate);
+  constexpr double idle_frame_rate = 10;  // frames per second, enough for countdowns
+  const auto idle_rate = std::make_shared<runtime::IdleFrameRate>(client_.application, idle_frame_rate);
   // Called in each frame. `detector` keeps its state between the calls.
   const auto tick = [this, &screen, idle_rate, detector = MotionDetector()]() mutable {
     updateMarks();

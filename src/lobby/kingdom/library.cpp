@@ -37,21 +37,21 @@ void Library::showLibrary() {
 // Each item has a button that explains it.
 void Library::explainGoods() {
   Screen_Library& screen = client_.screens.get<Screen_Library>();
-  const auto explainOnClick = [this, &screen](Good good, core::Text text) {
+  const auto explain_on_click = [this, &screen](Good good, core::Text text) {
     client_.frame.onClick(screen.wg_slots[good].btn_info, [this, text] {
       client_.requests.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(text));
     });
   };
-  explainOnClick(
+  explain_on_click(
       health, {"Добавляет 1 пункт здоровья вашему персонажу. Действует всего одну дуэль или битву с боссом.",
                "Adds 1 health for your next duel or boss battle."});
-  explainOnClick(
+  explain_on_click(
       blackCard,
       {"Произвольная золотая карта становится вашей навеки (не исчезает после использования в дуэли).",
        "A random Golden Card turns black and is never used up."});
 
   // The text for resources ends with the player's balance.
-  const auto explainResourceOnClick = [this, &screen](Good good, const Resource& resource) {
+  const auto explain_resource_on_click = [this, &screen](Good good, const Resource& resource) {
     client_.frame.onClick(screen.wg_slots[good].btn_info, [this, &resource] {
       const core::Language& language = client_.language;
       const std::uint32_t balance = client_.session->user.total(resource.name);
@@ -60,8 +60,8 @@ void Library::explainGoods() {
       client_.requests.showNoticeBox(language.tr(captions::help), message);
     });
   };
-  explainResourceOnClick(tome, resourceOf(ResourceType::TOMES));
-  explainResourceOnClick(rune, resourceOf(ResourceType::RUNES));
+  explain_resource_on_click(tome, resourceOf(ResourceType::TOMES));
+  explain_resource_on_click(rune, resourceOf(ResourceType::RUNES));
 }
 
 void Library::handlePurchases() {
@@ -151,18 +151,18 @@ void Library::buyBlackCard() {
 // Announces the card, shows it, and then the scrolls that the player has got for superfluous copies of it.
 void Library::showBlackCard(const std::string& id, std::uint32_t scrolls_for_copies) {
   // The last step is defined first, since each step gets the next one as its callback.
-  const auto showScrolls = [this, scrolls_for_copies] { showScrollsForCopies(client_, scrolls_for_copies); };
-  const auto showCard = [this, id, showScrolls] {
+  const auto show_scrolls = [this, scrolls_for_copies] { showScrollsForCopies(client_, scrolls_for_copies); };
+  const auto show_card = [this, id, show_scrolls] {
     client_.gui.sounds.Play("prize_mystery");
     // `completion` drops the callback if the player has logged in again meanwhile.
     client_.navigator.showCardInfo({.sku = client_.items.find(id),
                                     .item = client_.session->user.inventoryCard(id),
-                                    .on_close = client_.completion(showScrolls)});
+                                    .on_close = client_.completion(show_scrolls)});
   };
   const std::string_view announcement =
       client_.language.tr("Сейчас будет выбрана 1 случайная золотая карта, которая превратится в Черную!",
                           "Now 1 random golden card will be chosen and turn black!");
-  client_.requests.showNoticeBox(client_.language.tr(captions::attention), announcement, showCard);
+  client_.requests.showNoticeBox(client_.language.tr(captions::attention), announcement, show_card);
 }
 
 }  // namespace lobby

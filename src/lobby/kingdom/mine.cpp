@@ -32,21 +32,21 @@ void Mine::showMine(const std::string& type) {
   Screen_Mine& screen = client_.screens.get<Screen_Mine>();
   client_.frame.onClick(screen.btn_collect, [this, type] { collect(type); });
   const auto fill = [this, &screen, type] {
-    const auto assignWorker = [this, type](std::size_t slot_idx) { spawnAssignDialog(type, slot_idx); };
-    screen.fillup(*client_.session, type, assignWorker);
+    const auto assign_worker = [this, type](std::size_t slot_idx) { spawnAssignDialog(type, slot_idx); };
+    screen.fillup(*client_.session, type, assign_worker);
   };
 
   // A lesson may wait until the mine is full.
-  const auto announceIfFull = [this, &screen] {
+  const auto announce_if_full = [this, &screen] {
     const bool is_full = screen.btn_collect.visible;
     if (is_full) client_.frame.announce("a mine can be emptied", screen.btn_collect);
   };
-  const auto tick = [this, &screen, announceIfFull] {
+  const auto tick = [this, &screen, announce_if_full] {
     const bool was_full = screen.btn_collect.visible;
     screen.update(*client_.session);
-    if (!was_full) announceIfFull();
+    if (!was_full) announce_if_full();
   };
-  client_.frame.showScreen(screen, {.fill = fill, .on_open = announceIfFull, .on_tick = tick});
+  client_.frame.showScreen(screen, {.fill = fill, .on_open = announce_if_full, .on_tick = tick});
 }
 
 // Called when the player empties the mine.
@@ -87,9 +87,9 @@ void Mine::announceEmptyMine(const std::string& type) {
 void Mine::spawnAssignDialog(const std::string& type, std::size_t slot_idx) {
   Dialog_AssignMiner& dialog = client_.dialogs.get<Dialog_AssignMiner>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
-  const auto assignMiner = [this, type, slot_idx] { assign(type, slot_idx, /*friend_uid=*/""); };
-  client_.frame.onClick(dialog.btn_assign, [this, &dialog, assignMiner] {
-    client_.frame.closeModalDialog(dialog, assignMiner, Frame::instantly);
+  const auto assign_miner = [this, type, slot_idx] { assign(type, slot_idx, /*friend_uid=*/""); };
+  client_.frame.onClick(dialog.btn_assign, [this, &dialog, assign_miner] {
+    client_.frame.closeModalDialog(dialog, assign_miner, Frame::instantly);
   });
   const platform::SocialNetworkUser* idle_friend = idleFriend();
   if (idle_friend) {
@@ -145,10 +145,11 @@ const platform::SocialNetworkUser* Mine::idleFriend() const {
 // Asks whether this friend shall work in the mine.
 void Mine::confirmFriend(const std::string& type, std::size_t slot_idx,
                          const platform::SocialNetworkUser& candidate) {
-  const auto assignFriend = [this, type, slot_idx, uid = candidate.uid] { assign(type, slot_idx, uid); };
-  const auto on_result = [this, assignFriend](bool yes) {
+  const auto assign_friend = [this, type, slot_idx, uid = candidate.uid] { assign(type, slot_idx, uid); };
+  const auto on_result = [this, assign_friend](bool yes) {
     if (!yes) return;
-    client_.frame.closeModalDialog(client_.dialogs.get<Dialog_AssignMiner>(), assignFriend, Frame::instantly);
+    client_.frame.closeModalDialog(client_.dialogs.get<Dialog_AssignMiner>(), assign_friend,
+                                   Frame::instantly);
   };
   const core::Language& language = client_.language;
   const std::string question =

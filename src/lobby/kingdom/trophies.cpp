@@ -111,11 +111,11 @@ void Trophies::addAndShowCards(std::uint32_t amount, const Record& answer) {
   addSpecialCards(client_, cards);
   client_.requests.applyTotals(answer);  // sets the balance of scrolls, if there are any
 
-  const auto showScrolls = [this, scrolls] { showScrollsForCopies(client_, scrolls); };
-  const auto showCards = [this, cards, showScrolls] {
-    showSpecialCards(client_, /*booster=*/nullptr, cards, showScrolls);
+  const auto show_scrolls = [this, scrolls] { showScrollsForCopies(client_, scrolls); };
+  const auto show_cards = [this, cards, show_scrolls] {
+    showSpecialCards(client_, /*booster=*/nullptr, cards, show_scrolls);
   };
-  showContent(InventoryTrophy::CONTENT_SPECIALCARD, amount, /*on_close=*/showCards);
+  showContent(InventoryTrophy::CONTENT_SPECIALCARD, amount, /*on_close=*/show_cards);
 }
 
 void Trophies::showContent(const std::string& type, std::uint32_t amount, std::function<void()> on_close) {
@@ -148,10 +148,10 @@ void Trophies::offerKeys(const std::string& id) {
       client_.frame.closeModalDialog(dialog);
     }
   };
-  const auto closeIfUnlocked = [this, &dialog, id] {
+  const auto close_if_unlocked = [this, &dialog, id] {
     if (!isLocked(id)) client_.frame.closeModalDialog(dialog);
   };
-  client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = closeIfUnlocked});
+  client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = close_if_unlocked});
 }
 
 // Chests can only be opened some time after they were won.
@@ -260,8 +260,8 @@ void Trophies::addPlace() {
   static constexpr Metric::Id events_by_tier[] = {
       Metric::TROPHY_SLOT_T1_UNLOCKED, Metric::TROPHY_SLOT_T2_UNLOCKED, Metric::TROPHY_SLOT_T3_UNLOCKED,
       Metric::TROPHY_SLOT_T4_UNLOCKED, Metric::TROPHY_SLOT_T5_UNLOCKED};
-  constexpr std::size_t placesPerTier = 2;
-  const std::size_t tier = (bought_places - 1) / placesPerTier;
+  constexpr std::size_t places_per_tier = 2;
+  const std::size_t tier = (bought_places - 1) / places_per_tier;
   if (tier < std::size(events_by_tier)) client_.track.CustomEvent(events_by_tier[tier]);
 }
 

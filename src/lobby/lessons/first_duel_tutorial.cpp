@@ -8,7 +8,7 @@
 
 namespace lobby {
 
-static constexpr const char* firstDuelStage = Tutorial::STAGE_FIRST_DUEL;
+static constexpr const char* first_duel_stage = Tutorial::STAGE_FIRST_DUEL;
 
 namespace {
 
@@ -77,9 +77,9 @@ constexpr auto ingame_steps = [] {
 static_assert(std::size(ingame_steps) == static_cast<std::size_t>(bridge::FirstDuelStep::victory),
               "each step of bridge/first_duel.h has its tip here, up to the victory");
 
-constexpr unsigned firstStep = 1, steps_before_battle = 1;
+constexpr unsigned first_step = 1, steps_before_battle = 1;
 constexpr int first_duel_steps = steps_before_battle + std::size(ingame_steps);
-static_assert(first_duel_steps == Tutorial::find(firstDuelStage)->steps,
+static_assert(first_duel_steps == Tutorial::find(first_duel_stage)->steps,
               "say the new length in lobby/rules/tutorial_stages.h, too");
 static_assert(first_duel_steps == platform::MainFunnelStages::FIRST_DUEL_STAGES,
               "analytics counts this lesson's steps in platform/main_funnel.h");
@@ -93,23 +93,23 @@ void reportStepToAnalytics(Client& client, unsigned step) {
 FirstDuelTutorial::FirstDuelTutorial(Client& client) : client_(client) {}
 
 void FirstDuelTutorial::launch() {
-  const bool is_passed = client_.session->user.tutorialStagePassed(firstDuelStage);
-  const bool is_running = client_.tutorial.StageEnabled(firstDuelStage);
+  const bool is_passed = client_.session->user.tutorialStagePassed(first_duel_stage);
+  const bool is_running = client_.tutorial.StageEnabled(first_duel_stage);
   if (!is_passed && !is_running) {
-    client_.tutorial.EnableStage(firstDuelStage);
+    client_.tutorial.EnableStage(first_duel_stage);
     client_.track.TutorialBegin();
   }
-  reportStepToAnalytics(client_, firstStep);  // even if the lesson is passed
+  reportStepToAnalytics(client_, first_step);  // even if the lesson is passed
   // Shows an arrow that asks the player to press the button.
   if (!is_passed) pressPlayButton(client_.screens.get<Screen_Lobby>().btn_quick_match);
 }
 
 void FirstDuelTutorial::pressPlayButton(runtime::DisplayObject& button) {
-  client_.tutorial.ClickButtonTask(firstStep, firstDuelStage, button, /*arrow_angle=*/-45, {greeting});
+  client_.tutorial.ClickButtonTask(first_step, first_duel_stage, button, /*arrow_angle=*/-45, {greeting});
 }
 
 void FirstDuelTutorial::finalize() {
-  const bool was_skipped = !client_.tutorial.StageEnabled(firstDuelStage);
+  const bool was_skipped = !client_.tutorial.StageEnabled(first_duel_stage);
   if (was_skipped) return;
   const int steps = static_cast<int>(client_.tutorial.steps_done());
   // If the game is closed while the reward is shown, the next start continues with the next lesson.
@@ -117,9 +117,9 @@ void FirstDuelTutorial::finalize() {
   client_.options.lesson = Tutorial::STAGE_COMPLEX;
   client_.tutorial.endStage();  // hides this lesson, otherwise the next one couldn't begin
 
-  const auto beginNextLesson = [this] { client_.navigator.tryToLaunchTutorial(Tutorial::STAGE_COMPLEX); };
+  const auto begin_next_lesson = [this] { client_.navigator.tryToLaunchTutorial(Tutorial::STAGE_COMPLEX); };
   // Marks this lesson as passed, and shows the reward.
-  client_.tutorial.finalizeTutorial(firstDuelStage, steps, /*on_close=*/beginNextLesson);
+  client_.tutorial.finalizeTutorial(first_duel_stage, steps, /*on_close=*/begin_next_lesson);
 }
 
 // The battle
@@ -147,19 +147,19 @@ void FirstDuelTutorial::executeNextStep() {
   arrow_sent_ahead_.reset();
   if (arrow) {
     // Ends when the battle calls `gameplayActionComplete`.
-    constexpr double areaSize = 70, arrowAngle = 45;
-    client_.tutorial.ClickGameplayAreaTask(number, firstDuelStage, *arrow, areaSize, arrowAngle, tip,
+    constexpr double area_size = 70, arrow_angle = 45;
+    client_.tutorial.ClickGameplayAreaTask(number, first_duel_stage, *arrow, area_size, arrow_angle, tip,
                                            step.press_and_hold);
   } else if (step.waits) {
     // Ends in the same way.
-    client_.tutorial.WaitTask(number, firstDuelStage, tip);
+    client_.tutorial.WaitTask(number, first_duel_stage, tip);
   } else {
     // Ends when the player has read the tip.
     const auto proceed = [this] {
       ++gameplay_step_;
       executeNextStep();
     };
-    client_.tutorial.ReadTextTask(number, firstDuelStage, tip, proceed);
+    client_.tutorial.ReadTextTask(number, first_duel_stage, tip, proceed);
   }
   begin_step_in_battle_(step.name);  // may set `arrow_sent_ahead_` for the following step
 }

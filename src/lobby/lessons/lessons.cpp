@@ -12,7 +12,7 @@ namespace lobby {
 
 using Step = Lesson::Step;
 using runtime::DisplayObject;
-static constexpr const char* longLessonStage = Tutorial::STAGE_COMPLEX;
+static constexpr const char* long_lesson_stage = Tutorial::STAGE_COMPLEX;
 
 // Returns the gold mine's place on the home screen.
 static const Screen_Lobby::Site& mineSite(Client& client) {
@@ -41,7 +41,7 @@ static void leaveMine(Client& client) {
   if (is_in_mine) client.frame.leaveScreen();
 }
 
-static constexpr Step goldMine[] = {
+static constexpr Step gold_mine[] = {
     {.arrow = -45,
      .tip = {"В земле лежит золото! Постройте шахту, и она будет приносить вам монеты.",
              "There is gold in the ground! Build a mine, and it will bring you coins."},
@@ -69,13 +69,14 @@ static constexpr Step goldMine[] = {
              "There are other buildings, too. Each of them makes your kingdom stronger!"},
      .before = leaveMine},
 };
-static_assert(std::ssize(goldMine) == Tutorial::find(Tutorial::STAGE_BUILD_MINE)->steps,
+static_assert(std::ssize(gold_mine) == Tutorial::find(Tutorial::STAGE_BUILD_MINE)->steps,
               "say the new length in lobby/rules/tutorial_stages.h, too");
 
 Lessons::Lessons(Client& client)
     : client_(client),
-      gold_mine_lesson_(client, Tutorial::STAGE_BUILD_MINE, goldMine),
-      long_lesson_(client, longLessonStage, longLesson, platform::MainFunnelStages::TUTORIAL_COMPLEX_PREFIX) {
+      gold_mine_lesson_(client, Tutorial::STAGE_BUILD_MINE, gold_mine),
+      long_lesson_(client, long_lesson_stage, long_lesson,
+                   platform::MainFunnelStages::TUTORIAL_COMPLEX_PREFIX) {
   client.navigator.tryToLaunchTutorial = [this](const std::string& stage) { tryToLaunch(stage); };
 }
 
@@ -88,7 +89,7 @@ void Lessons::tryToLaunch(const std::string& stage) {
     if (!is_resumed) client_.first_duel.launch();
   } else if (stage == Tutorial::STAGE_BUILD_MINE) {
     if (needsGoldMineLesson(*client_.session)) gold_mine_lesson_.begin();
-  } else if (stage == longLessonStage) {
+  } else if (stage == long_lesson_stage) {
     beginLongLesson();
   }
 }
@@ -99,7 +100,7 @@ void Lessons::beginLongLesson() {
     client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_STARTED);
     long_lesson_.begin();
   } else {
-    client_.tutorial.forgetPlace(longLessonStage);  // so that the next start doesn't try it again
+    client_.tutorial.forgetPlace(long_lesson_stage);  // so that the next start doesn't try it again
   }
 }
 
@@ -114,7 +115,7 @@ void Lessons::resumeLesson() {
   if (stage == Tutorial::STAGE_BUILD_MINE) {
     const bool can_get_mine = ownsGoldMine(client_) || needsGoldMineLesson(*client_.session);
     if (can_get_mine) gold_mine_lesson_.begin(passed_steps);
-  } else if (stage == longLessonStage) {
+  } else if (stage == long_lesson_stage) {
     const bool has_begun = passed_steps > 0;  // false if the game was closed at the first duel's reward
     if (!has_begun) {
       beginLongLesson();

@@ -204,11 +204,11 @@ static_assert(Lesson::stepsForAnalytics(steps, steps) == platform::MainFunnelSta
               "analytics counts this lesson's steps in platform/main_funnel.h");
 static_assert(std::ranges::count(steps, "a mission is over", &Step::moment) == NUM_MISSIONS,
               "each mission has its row in lobby/battles/missions.cpp");
-const std::span<const Step> longLesson = steps;
+const std::span<const Step> long_lesson = steps;
 
 unsigned countPlayedMissions(unsigned steps) {
-  const std::size_t passed_count = std::min<std::size_t>(steps, longLesson.size());
-  const std::span<const Step> passed_steps = longLesson.first(passed_count);
+  const std::size_t passed_count = std::min<std::size_t>(steps, long_lesson.size());
+  const std::span<const Step> passed_steps = long_lesson.first(passed_count);
   return static_cast<unsigned>(std::ranges::count(passed_steps, "a mission is over", &Step::moment));
 }
 

@@ -6,7 +6,7 @@
 
 namespace lobby {
 
-extern const std::span<const Lesson::Step> longLesson;
+extern const std::span<const Lesson::Step> long_lesson;
 
 inline constexpr unsigned NUM_MISSIONS = 3;
 unsigned countPlayedMissions(unsigned steps);  // number of missions that are over after this many steps

@@ -32,8 +32,8 @@ class Tutorial::Overlay : public runtime::Container {
     letClicksThrough(wg_control_notice_);
     btn_fullscreen_.visible = !client.device.mobile();  // phones have no window
     btn_fullscreen_.onClick([&client] {
-      bool& isFullScreen = client.application.stage.fullScreen;
-      isFullScreen = !isFullScreen;
+      bool& is_full_screen = client.application.stage.fullScreen;
+      is_full_screen = !is_full_screen;
     });
     btn_sound_turnoff_.onClick([this] { switchSound(false); });
     btn_sound_turnon_.onClick([this] { switchSound(true); });
@@ -45,9 +45,9 @@ class Tutorial::Overlay : public runtime::Container {
   void IncreaseReward(int steps = 1) {
     const double new_reward = reward_counter_.target() + steps * step_reward();
     reward_counter_.setTarget(new_reward);  // counts up to it
-    constexpr runtime::Rgb pulseColor = 0x3B281D;
-    constexpr double pulseDuration = 0.6;  // seconds
-    gui::PulseTextColor(client_.gui, lbl_reward_, reward_color_, pulseColor, pulseDuration,
+    constexpr runtime::Rgb pulse_color = 0x3B281D;
+    constexpr double pulse_duration = 0.6;  // seconds
+    gui::PulseTextColor(client_.gui, lbl_reward_, reward_color_, pulse_color, pulse_duration,
                         "tutorial reward");
   }
   // Only shows the button that changes the current state.
@@ -56,11 +56,11 @@ class Tutorial::Overlay : public runtime::Container {
     btn_sound_turnon_.visible = !client_.options.sound_on;
   }
 
-  void fillupTip(const Tip& tip, bool canBeTapped) {
+  void fillupTip(const Tip& tip, bool can_be_tapped) {
     wg_tip_.visible = !tip.text.en.empty();
     lbl_text_.setText(client_.language.tr(tip.text));
-    wg_tap_notification_.visible = canBeTapped;
-    wg_tip_.setClickable(canBeTapped);
+    wg_tap_notification_.visible = can_be_tapped;
+    wg_tip_.setClickable(can_be_tapped);
     stick_to_top_ = tip.stick_to_top;
     layout();
   }
@@ -114,9 +114,9 @@ class Tutorial::Overlay : public runtime::Container {
   bool is_shade_allowed = true;
 
  private:
-  static constexpr double coinsPerSecond = 500, arrowTravel = 50;
+  static constexpr double coins_per_second = 500, arrow_travel = 50;
   // A dark picture with a round hole. Its corners keep their size, while its middle is stretched.
-  static constexpr double holePictureSize = 128, holePictureCorner = 63, holeRadius = 51;
+  static constexpr double hole_picture_size = 128, hole_picture_corner = 63, hole_radius = 51;
 
   static void letClicksThrough(runtime::Container& decoration) {
     decoration.touchable = false;
@@ -156,17 +156,17 @@ class Tutorial::Overlay : public runtime::Container {
     const Point center{spot.center().x / pixels_per_unit, spot.center().y / pixels_per_unit};
     const double spot_radius = std::min(spot.width, spot.height) / 2 / pixels_per_unit;
     const double swing = (std::sin(5 * time) + 1) / 2;  // 0 to 1 and back; at 1 the arrow touches the spot
-    const double distance = spot_radius + arrowTravel * (1 - core::easing::cubic_out(swing));
+    const double distance = spot_radius + arrow_travel * (1 - core::easing::cubic_out(swing));
 
     const double angle = side * std::numbers::pi / 180;
     const Point direction{std::cos(angle), -std::sin(angle)};  // from the spot to the arrow
     wg_arrow_.setPosition({center.x + direction.x * distance, center.y + direction.y * distance});
     const double angle_to_spot = std::atan2(-direction.y, -direction.x);
-    constexpr double pictureAngle = std::numbers::pi / 2;  // the picture points down
-    wg_arrow_.rotation = angle_to_spot - pictureAngle;
+    constexpr double picture_angle = std::numbers::pi / 2;  // the picture points down
+    wg_arrow_.rotation = angle_to_spot - picture_angle;
 
-    constexpr double besideSpot = 50;
-    wg_control_notice_.setPosition({center.x + besideSpot, center.y});
+    constexpr double beside_spot = 50;
+    wg_control_notice_.setPosition({center.x + beside_spot, center.y});
   }
 
   // Darkens everything except the spot, or the whole stage if there is none.
@@ -225,8 +225,8 @@ class Tutorial::Overlay : public runtime::Container {
     const double half_circle_radius = shorter_side / 2 + margin;
     const double largest_radius = 3.4 * margin;
     const double radius = std::min(half_circle_radius, largest_radius);
-    const double scale = radius / holeRadius;
-    const double dark_edge = (holePictureSize / 2 - holeRadius) * scale;
+    const double scale = radius / hole_radius;
+    const double dark_edge = (hole_picture_size / 2 - hole_radius) * scale;
 
     // Whole pixels, so that there is no seam between the picture and its surroundings
     const double border = margin + dark_edge;
@@ -274,7 +274,7 @@ class Tutorial::Overlay : public runtime::Container {
   }
 
   Client& client_;
-  core::EaseNumber reward_counter_{client_.loop.clock, /*value=*/0, coinsPerSecond, core::easing::circ_in};
+  core::EaseNumber reward_counter_{client_.loop.clock, /*value=*/0, coins_per_second, core::easing::circ_in};
   std::uint32_t shown_coins_ = ~0u;
   bool stick_to_top_ = false;
   // What `darkenAround` was last called for
@@ -285,9 +285,10 @@ class Tutorial::Overlay : public runtime::Container {
   const std::shared_ptr<runtime::Glow> halo_ = whiteHalo();
 
   runtime::Container& shade_ = make<runtime::Container>();
-  gui::Panel& hole_picture_ = shade_.make<gui::Panel>(client_.gui.picture("tutorial_hole"),
-                                                      /*border=*/Point{holePictureCorner, holePictureCorner},
-                                                      /*size=*/Point{holePictureSize, holePictureSize});
+  gui::Panel& hole_picture_ =
+      shade_.make<gui::Panel>(client_.gui.picture("tutorial_hole"),
+                              /*border=*/Point{hole_picture_corner, hole_picture_corner},
+                              /*size=*/Point{hole_picture_size, hole_picture_size});
   runtime::Shape& dark_rectangles_ = shade_.make<runtime::Shape>();
   runtime::Container& scaled_ = make<runtime::Container>();
   gui::Symbol& wg_tip_ = scaled_.make<gui::Symbol>(client_.gui, "asset_mc_tutorial_tip");
@@ -592,9 +593,9 @@ void Tutorial::filterPress(PointerEvent& event) {
 void Tutorial::onClickWhileReading(const PointerEvent& click) {
   const bool is_on_tip = overlay_->isTip(*click.target);
   if (!is_on_tip && !isOnExplainedObject(click)) return;
-  constexpr double readingTime = 500;  // milliseconds; nobody reads a tip faster
+  constexpr double reading_time = 500;  // milliseconds; nobody reads a tip faster
   const double time_passed = client_.application.clock->milliseconds() - running_step_->began_at;
-  if (time_passed < readingTime) return;
+  if (time_passed < reading_time) return;
   client_.gui.sounds.Play("gui_click");
   finishStep();
 }

@@ -15,7 +15,7 @@ namespace lobby {
 
 using platform::Metric;
 
-static constexpr char popupTask[] = "achpopup";
+static constexpr char popup_task[] = "achpopup";
 
 Achievements::Achievements(Client& client) : client_(client) {
   client.navigator.showAchievements = [this](const User& player) { showAchievements(player); };
@@ -25,12 +25,13 @@ void Achievements::showAchievements(const User& player) {
   Dialog_Achievements& dialog = client_.dialogs.get<Dialog_Achievements>();
   client_.track.CustomEvent(Metric::VISIT_ACHIEMENTS);
   client_.frame.closeOnClick(dialog.btn_close, dialog);
-  const Dialog_Achievements::Collect collectRewards = [this](std::uint32_t row_index, std::size_t button_idx,
-                                                             const std::vector<std::uint32_t>& reward_slots) {
+  const Dialog_Achievements::Collect collect_rewards = [this](
+                                                           std::uint32_t row_index, std::size_t button_idx,
+                                                           const std::vector<std::uint32_t>& reward_slots) {
     collect(row_index, button_idx, reward_slots);
   };
-  const auto fill = [this, &dialog, &player, collectRewards] {
-    dialog.fillup(player, *client_.session, collectRewards);
+  const auto fill = [this, &dialog, &player, collect_rewards] {
+    dialog.fillup(player, *client_.session, collect_rewards);
   };
   client_.frame.showModalDialog(dialog, {.fill = fill});
 }
@@ -40,8 +41,8 @@ void Achievements::showAchievements(const User& player) {
 void Achievements::collect(std::uint32_t row_index, std::size_t button_idx,
                            const std::vector<std::uint32_t>& reward_slots) {
   const auto on_answer = [this, row_index, button_idx, reward_slots](const runtime::RecordPtr& answer) {
-    const bool isCollected = answer && !answer->contains("error");
-    if (!isCollected) return;
+    const bool is_collected = answer && !answer->contains("error");
+    if (!is_collected) return;
     client_.gui.sounds.Play("win");
     markAsCollected(row_index, reward_slots);
     client_.requests.applyTotals(*answer);  // sets the player's emeralds
@@ -72,10 +73,10 @@ void Achievements::showReward(const runtime::Record& answer) {
 
 void Achievements::checkAndPopupLatestAchievements() {
   std::deque<std::uint32_t>& queue = client_.session->achievement_popup_queue;
-  const bool isLobbyVisible = client_.gui.displayList.container().visible;  // false during battles
-  const bool isPopupVisible = client_.loop.task.exists(popupTask);
-  const bool canShowNext = isLobbyVisible && !isPopupVisible;
-  if (canShowNext && !queue.empty()) popup(runtime::takeFirst(queue));
+  const bool is_lobby_visible = client_.gui.displayList.container().visible;  // false during battles
+  const bool is_popup_visible = client_.loop.task.exists(popup_task);
+  const bool can_show_next = is_lobby_visible && !is_popup_visible;
+  if (can_show_next && !queue.empty()) popup(runtime::takeFirst(queue));
   addGrantedAchievements();
 }
 
@@ -89,22 +90,22 @@ void Achievements::addGrantedAchievements() {
   session.user.adjustAchievements(granted);
   for (std::uint32_t bit = 0; bit < AchievementsSet::ACHIEVEMENTS_NUM; ++bit) {
     const std::uint32_t mask = 1U << bit;
-    const bool isNew = (granted & mask) && !(known & mask);
-    if (isNew) announceAchievement(bit);
+    const bool is_new = (granted & mask) && !(known & mask);
+    if (is_new) announceAchievement(bit);
   }
 
   // Refills only the list of achievements. Refilling other dialogs would interrupt the opening of the booster
   // that has earned the achievement.
-  const bool isListOpen = client_.frame.modalDialog() == &client_.dialogs.get<Dialog_Achievements>();
-  if (isListOpen) client_.frame.refill();
+  const bool is_list_open = client_.frame.modalDialog() == &client_.dialogs.get<Dialog_Achievements>();
+  if (is_list_open) client_.frame.refill();
 }
 
 // Queues the achievement's popup, and reports the achievement to analytics and Steam.
 void Achievements::announceAchievement(std::uint32_t bit) {
   client_.session->achievement_popup_queue.push_back(bit);
   client_.track.AchievementUnlock("ach_" + std::to_string(bit));
-  const bool isSteamBuild = client_.config.STEAM_APP != 0;
-  if (!isSteamBuild) return;
+  const bool is_steam_build = client_.config.STEAM_APP != 0;
+  if (!is_steam_build) return;
   const AchievementCategory& category = AchievementsSet::GetCategory(bit);
   const std::string steam_id = category.Steam_id(AchievementsSet::GetTier(bit));  // "ACH_GATHERER_1"
   client_.launcher.currentAccount()->social_api->setAchievement(steam_id);
@@ -116,7 +117,7 @@ void Achievements::popup(unsigned bit) {
   popup->fillup(bit, client_.session->server_vars);
   client_.gui.sounds.Play("income");
   slideIn(client_, popup,
-          {.job = popupTask, .place = 0.05, .arrival_sec = 0.7, .stay_sec = 5.5, .departure_sec = 0.5});
+          {.job = popup_task, .place = 0.05, .arrival_sec = 0.7, .stay_sec = 5.5, .departure_sec = 0.5});
 }
 
 }  // namespace lobby

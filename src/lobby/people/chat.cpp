@@ -14,8 +14,8 @@ namespace lobby {
 
 using platform::Metric, runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 
-static constexpr std::size_t keptLines = 15;  // of each channel, until the chat is first shown
-static constexpr char channelPrefix[] = "/chat/";
+static constexpr std::size_t kept_lines = 15;  // of each channel, until the chat is first shown
+static constexpr char channel_prefix[] = "/chat/";
 
 struct Chat::Line {
   Tab tab;
@@ -61,8 +61,8 @@ void Chat::subscribeAfterLogin() {
 // Subscribes to all channels whose subscription is missing. The clan's channel changes with the clan.
 void Chat::updateSubscriptions() {
   const std::string clan = client_.session->user.clanTag.value_or("");
-  const bool hasClanChanged = channels_[CHAT_CLAN].name != clan;
-  if (hasClanChanged) {
+  const bool has_clan_changed = channels_[CHAT_CLAN].name != clan;
+  if (has_clan_changed) {
     channels_[CHAT_CLAN] = {clan};  // destroys the subscription to the previous clan, which ends it
     if (lines_are_in_dialog_) client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_CLAN, {});
   }
@@ -80,7 +80,7 @@ void Chat::subscribe(Tab tab) {
     if (packed_line.is_string()) addNewLine(tab, runtime::parseOrNull(toText(packed_line)));
   };
   Channel& channel = channels_[tab];
-  channel.subscription = client_.server.transport->subscribeChannel(channelPrefix + channel.name, on_news);
+  channel.subscription = client_.server.transport->subscribeChannel(channel_prefix + channel.name, on_news);
   fetchHistory(tab);
 }
 
@@ -89,8 +89,8 @@ void Chat::fetchHistory(Tab tab) {
   const std::string name = channels_[tab].name;
   const RecordPtr newest_before_fetch = channels_[tab].newest;
   const auto on_answer = [this, tab, name, newest_before_fetch](const RecordPtr& answer) {
-    const bool hasChannelChanged = channels_[tab].name != name;  // the player is in another clan now
-    if (hasChannelChanged) return;
+    const bool has_channel_changed = channels_[tab].name != name;  // the player is in another clan now
+    if (has_channel_changed) return;
     if (!answer || !answer->is_string()) return;
     const Record lines = runtime::parseOrNull(toText(*answer));
     if (!lines.is_array()) {
@@ -98,7 +98,7 @@ void Chat::fetchHistory(Tab tab) {
     }
     updateHistory(tab, lines.get_ref<const Record::array_t&>(), newest_before_fetch);
   };
-  client_.server.transport->serverPublish(channelPrefix + name + "/fetch", Record::object(), on_answer);
+  client_.server.transport->serverPublish(channel_prefix + name + "/fetch", Record::object(), on_answer);
 }
 
 // Returns how many lines there are up to `last`, including it; 0 if the history doesn't contain it any more.
@@ -115,8 +115,8 @@ void Chat::updateHistory(Tab tab, std::span<const Record> lines, const RecordPtr
   const RecordPtr newest = runtime::share(lines.empty() ? Record() : lines.back());
   channels_[tab].newest = newest;
   if (!newest_before_fetch) return replaceHistory(tab, lines);
-  const bool hasMissedLines = *newest != *newest_before_fetch;
-  if (!hasMissedLines) return;
+  const bool has_missed_lines = *newest != *newest_before_fetch;
+  if (!has_missed_lines) return;
 
   const std::size_t old_count = countLinesUpTo(*newest_before_fetch, lines);
   const std::span<const Record> old_lines = lines.first(old_count);
@@ -134,8 +134,8 @@ void Chat::replaceHistory(Tab tab, std::span<const Record> lines) {
   }
   if (lines_are_in_dialog_) return client_.dialogs.get<Dialog_Chat>().fillupHistory(tab, history);
 
-  if (history.size() > keptLines) {
-    const auto first_kept = history.end() - keptLines;
+  if (history.size() > kept_lines) {
+    const auto first_kept = history.end() - kept_lines;
     history.erase(history.begin(), first_kept);
   }
   channels_[tab].history = std::move(history);
@@ -146,8 +146,8 @@ std::optional<ChatMessage> Chat::readVisible(const Record& line) const {
     const ChatMessage message(line, *client_.application.clock);
     if (!message.ofKnownType()) return std::nullopt;
     if (message.type == ChatMessage::TYPE_BANLIST) return std::nullopt;  // only used within the lobby
-    const bool isSenderBanned = runtime::holds(client_.session->user.chatBanlist(), message.qvuid);
-    if (isSenderBanned) return std::nullopt;
+    const bool is_sender_banned = runtime::holds(client_.session->user.chatBanlist(), message.qvuid);
+    if (is_sender_banned) return std::nullopt;
     return message;
   } catch (const std::exception& error) {
     client_.application.log.once("chat: a line can't be read: " + std::string(error.what()));
@@ -158,17 +158,17 @@ std::optional<ChatMessage> Chat::readVisible(const Record& line) const {
 // Called for each line that was just said, and for those that were missed during a lost connection.
 void Chat::addNewLine(Tab tab, const Record& line) {
   // `newest` stays null until the history has arrived, so that the history's lines don't count as new ones.
-  const bool hasHistoryArrived = channels_[tab].newest != nullptr;
-  if (hasHistoryArrived) channels_[tab].newest = runtime::share(Record(line));
+  const bool has_history_arrived = channels_[tab].newest != nullptr;
+  if (has_history_arrived) channels_[tab].newest = runtime::share(Record(line));
   const std::optional<ChatMessage> message = readVisible(line);
   if (!message) return;
   storeLine(tab, *message);
 
   // The lobby shows a mark if there are new messages.
-  const bool isOpen = lines_are_in_dialog_ && client_.frame.isOpen(client_.dialogs.get<Dialog_Chat>());
-  const bool isOwn = message->qvuid == client_.session->user.qvuid();
-  const bool isEvent = tab == CHAT_EVENTS;  // these don't count
-  if (!isOpen && !isOwn && !isEvent) client_.session->unread_chat_message = true;
+  const bool is_open = lines_are_in_dialog_ && client_.frame.isOpen(client_.dialogs.get<Dialog_Chat>());
+  const bool is_own = message->qvuid == client_.session->user.qvuid();
+  const bool is_event = tab == CHAT_EVENTS;  // these don't count
+  if (!is_open && !is_own && !is_event) client_.session->unread_chat_message = true;
 }
 
 // Stores a new line in the dialog, or in `channels_` until the player first opens the chat.
@@ -176,7 +176,7 @@ void Chat::storeLine(Tab tab, const ChatMessage& message) {
   if (lines_are_in_dialog_) return client_.dialogs.get<Dialog_Chat>().onNewMessage(tab, message);
   Dialog_Chat::History& history = channels_[tab].history;
   history.push_back(message);
-  if (history.size() > keptLines) history.erase(history.begin());  // the oldest one
+  if (history.size() > kept_lines) history.erase(history.begin());  // the oldest one
 }
 
 // Showing the dialog and sending
@@ -201,13 +201,13 @@ void Chat::show() {
   frame.onClick(dialog.btn_post, [this] { post(); });
 
   dialog.fillup(client_.session->user.qvuid(), client_.items, dialogHandlers());
-  const bool isInClan = client_.session->user_clan() != nullptr;
-  dialog.btn_tabs[CHAT_CLAN]->setEnabled(isInClan);
-  const bool isFirstTime = !lines_are_in_dialog_;
-  if (isFirstTime) moveLinesToDialog();
+  const bool is_in_clan = client_.session->user_clan() != nullptr;
+  dialog.btn_tabs[CHAT_CLAN]->setEnabled(is_in_clan);
+  const bool is_first_time = !lines_are_in_dialog_;
+  if (is_first_time) moveLinesToDialog();
   open(CHAT_GLOBAL);
-  const auto markAsRead = [this] { client_.session->unread_chat_message = false; };
-  frame.showModalDialog(dialog, {.on_open = markAsRead});
+  const auto mark_as_read = [this] { client_.session->unread_chat_message = false; };
+  frame.showModalDialog(dialog, {.on_open = mark_as_read});
 }
 
 // What happens when the player clicks on parts of a message, or types
@@ -220,8 +220,8 @@ Dialog_Chat::Handlers Chat::dialogHandlers() {
   };
   handlers.on_action_fn = [this](const ChatMessage& message) { watchDuel(message); };
   handlers.on_keydown_fn = [this](int code) {
-    const bool isEnter = code == '\r';
-    if (isEnter) post();
+    const bool is_enter = code == '\r';
+    if (is_enter) post();
   };
   return handlers;
 }
@@ -239,8 +239,8 @@ void Chat::moveLinesToDialog() {
 void Chat::open(Tab tab) {
   Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
   dialog.setActiveTab(tab);
-  const bool canWrite = tab == CHAT_GLOBAL || tab == CHAT_CLAN;
-  dialog.enableInput(canWrite);
+  const bool can_write = tab == CHAT_GLOBAL || tab == CHAT_CLAN;
+  dialog.enableInput(can_write);
 }
 
 // Called when the player clicks on the button or presses Enter. Sends the text after a second.
@@ -248,10 +248,10 @@ void Chat::post() {
   Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
   const std::string typed(runtime::trimmed(dialog.lbl_text.text()));
   const std::optional<std::size_t> active_tab = dialog.activeTab();
-  const bool canWrite = active_tab == CHAT_GLOBAL || active_tab == CHAT_CLAN;
-  const bool isTooShort = runtime::length(typed) < 2;
-  const bool isPreviousWaiting = !dialog.btn_post.enabled();  // it is still to be sent
-  if (!canWrite || isTooShort || isPreviousWaiting) {
+  const bool can_write = active_tab == CHAT_GLOBAL || active_tab == CHAT_CLAN;
+  const bool is_too_short = runtime::length(typed) < 2;
+  const bool is_previous_waiting = !dialog.btn_post.enabled();  // it is still to be sent
+  if (!can_write || is_too_short || is_previous_waiting) {
     client_.gui.sounds.Play("gui_cancel");
     return;
   }
@@ -264,13 +264,13 @@ void Chat::post() {
 
   dialog.lbl_text.setText("");
   dialog.btn_post.setEnabled(false);
-  const auto sendLine = [this, &dialog, line = unanswered_line_, is_retry] {
+  const auto send_line = [this, &dialog, line = unanswered_line_, is_retry] {
     dialog.btn_post.setEnabled(true);
     client_.gui.sounds.Play("gui_click_hard");
     send(line, is_retry);
   };
-  constexpr double secondsBetweenLines = 1;  // each line is only sent after this time
-  client_.loop.task.event(secondsBetweenLines, sendLine);
+  constexpr double seconds_between_lines = 1;  // each line is only sent after this time
+  client_.loop.task.event(seconds_between_lines, send_line);
 }
 
 // Returns a line that can be sent to the server. Swear words are replaced, except in `typed`.
@@ -278,7 +278,7 @@ Chat::Line Chat::composeLine(Tab tab, const std::string& typed) {
   const std::optional<std::string> reply = client_.dialogs.get<Dialog_Chat>().replyingTo();
   Line line;
   line.tab = tab;
-  line.channel = channelPrefix + channels_[tab].name + "/say";
+  line.channel = channel_prefix + channels_[tab].name + "/say";
   line.typed = typed;
   line.data["text"] = filter_->replaceSwearings(typed);
   line.data["reply"] = reply ? Record(*reply) : Record();  // the name of another player, or null
@@ -296,14 +296,14 @@ void Chat::send(const std::shared_ptr<const Line>& line, bool is_retry) {
       // same number, so that the server doesn't show it twice.
       returnText(*line);
     } else {
-      constexpr double secondsBeforeRetry = 1;
-      client_.loop.task.event(secondsBeforeRetry, [this, line] { send(line, /*is_retry=*/true); });
+      constexpr double seconds_before_retry = 1;
+      client_.loop.task.event(seconds_before_retry, [this, line] { send(line, /*is_retry=*/true); });
     }
   };
   const net::SentRequest request =
       client_.server.transport->serverPublish(line->channel, line->data, on_answer);
-  const bool isOffline = !request.sent();
-  if (isOffline) returnText(*line);  // since there will be no answer
+  const bool is_offline = !request.sent();
+  if (is_offline) returnText(*line);  // since there will be no answer
 }
 
 void Chat::onPosted(const std::shared_ptr<const Line>& line, bool is_retry) {
@@ -398,8 +398,8 @@ void Chat::onUnbanned(const std::string& qvuid) {
 void Chat::watchDuel(const ChatMessage& message) {
   const std::string uuid = message.arena_uuid;
   const auto on_answer = [this, uuid](const RecordPtr& answer) {
-    const bool hasDuel = answer && !member(*answer, "duel").is_null();
-    if (!hasDuel) return;
+    const bool has_duel = answer && !member(*answer, "duel").is_null();
+    if (!has_duel) return;
     const std::string packed_duel = toText((*answer)["duel"]);
     const RecordPtr duel = parseAndPrepareDuelForReplay(client_.items, uuid, packed_duel);
     const auto play = [this, duel] { launchReplay(client_, duel); };

@@ -30,12 +30,12 @@ void DeveloperCommands::bindConsoleCommands() {
 
 void DeveloperCommands::addWithSyntax(const std::string& name, std::size_t argument_count,
                                       const std::string& syntax, std::function<void(const Words&)> run) {
-  const auto checkAndRun = [this, argument_count, syntax, run = std::move(run)](const std::string& text) {
+  const auto check_and_run = [this, argument_count, syntax, run = std::move(run)](const std::string& text) {
     const Words arguments = wordsOf(text);
     if (arguments.size() != argument_count) return console_->info("syntax: /" + syntax);
     run(arguments);
   };
-  console_->addCommand(name, checkAndRun);
+  console_->addCommand(name, check_and_run);
 }
 
 void DeveloperCommands::ask(const std::string& command, Record data, AnswerCallback on_success,
@@ -87,8 +87,8 @@ void DeveloperCommands::bindInspection() {
   });
   console_->addCommand("frames", [this](const std::string& off) {
     if (off == "off") return console_->removeGraph("frame, ms");
-    const auto frameTime = [this] { return client_.loop.lastFrameTime() * 1000; };
-    console_->addGraph("frame, ms", frameTime);
+    const auto frame_time = [this] { return client_.loop.lastFrameTime() * 1000; };
+    console_->addGraph("frame, ms", frame_time);
   });
   console_->addCommand("clear_options", [this](const auto&) {
     client_.options.clear();
@@ -195,16 +195,16 @@ void DeveloperCommands::addCard(const std::string& player, const std::string& ca
   const auto* card = client_.items.find<InventoryCardSKU>(card_id);
   if (!card) return console_->error("card " + card_id + " is not found in database");
   const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(card);  // null for spells and weapons
-  const bool isSkilled = unit && unit->tierless();                     // other units unlock their skill later
-  const Record data = {{"uid", idOf(player)}, {"card_id", card_id}, {"skilled", isSkilled}};
+  const bool is_skilled = unit && unit->tierless();                    // other units unlock their skill later
+  const Record data = {{"uid", idOf(player)}, {"card_id", card_id}, {"skilled", is_skilled}};
   ask("add_card", data, [this](const Record&) { console_->info("done"); });
 }
 
 // Lets a player start from the beginning.
 void DeveloperCommands::resetUser(const std::string& id) {
   const auto on_success = [this, id](const Record&) {
-    const bool isOwnId = id == idOf("me");
-    if (isOwnId) client_.options.clear();
+    const bool is_own_id = id == idOf("me");
+    if (is_own_id) client_.options.clear();
     console_->info("done");
   };
   ask("reset_user", {{"uid", id}}, on_success);
@@ -293,8 +293,8 @@ void DeveloperCommands::showClan(const std::string& tag) {
 
 void DeveloperCommands::addClanFunds(const std::string& tag, std::uint32_t amount) {
   const auto on_success = [this](const Record& answer) {
-    const bool isAdded = member(answer, "clan").is_string();
-    if (isAdded) console_->info("done");
+    const bool is_added = member(answer, "clan").is_string();
+    if (is_added) console_->info("done");
   };
   ask("clan_add_funds", {{"tag", tag}, {"amount", amount}}, on_success);
 }

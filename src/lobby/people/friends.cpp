@@ -32,7 +32,7 @@ void Friends::onInviteFriendsClick() {
   if (networkLetsPlayerChooseFriends()) return showInviteDialog(/*selected_uids=*/{});
 
   // Otherwise a friend is chosen here, before the network's dialog opens.
-  const auto thankIfInvited = [this](const std::optional<std::vector<std::string>>& invited_uids) {
+  const auto thank_if_invited = [this](const std::optional<std::vector<std::string>>& invited_uids) {
     if (!invited_uids) return;
     const std::string_view message = client_.language.tr(
         "Ваш друг получил приглашение в игру! Спасибо. Вы увидите его в списке друзей, когда он "
@@ -41,8 +41,8 @@ void Friends::onInviteFriendsClick() {
         "the list once the game is installed.");
     client_.requests.showNoticeBox(client_.language.tr("ПРИГЛАШЕНИЕ", "INVITE"), message);
   };
-  const auto on_chosen = [this, thankIfInvited](const Profile* chosen) {
-    if (chosen) showInviteDialog({chosen->uid}, thankIfInvited);
+  const auto on_chosen = [this, thank_if_invited](const Profile* chosen) {
+    if (chosen) showInviteDialog({chosen->uid}, thank_if_invited);
   };
   showUserSelector(FriendFilter::nonPlayers, on_chosen);
 }
@@ -63,14 +63,14 @@ void Friends::showUserSelector(FriendFilter filter, std::function<void(const Pro
   const std::vector<Profile> friends = friendsFor(filter);
   Dialog_UserSelector& dialog = client_.dialogs.get<Dialog_UserSelector>();
   Frame& frame = client_.frame;
-  const auto closeWithoutChoice = [this, &dialog, callback] {
+  const auto close_without_choice = [this, &dialog, callback] {
     client_.frame.closeModalDialog(dialog, [callback] { callback(nullptr); });
   };
   const auto select_and_close = [this, &dialog, callback](const Profile& chosen) {
     client_.frame.closeModalDialog(dialog, [callback, chosen] { callback(&chosen); });
   };
 
-  frame.onClick(dialog.btn_close, closeWithoutChoice);
+  frame.onClick(dialog.btn_close, close_without_choice);
   frame.onClick(dialog.btn_scroll_left, [&dialog] { dialog.setPage(dialog.page() - 1); });
   frame.onClick(dialog.btn_scroll_right, [&dialog] { dialog.setPage(dialog.page() + 1); });
   for (gui::Button* invite : {&dialog.btn_invite_small, &dialog.btn_invite_big}) {
@@ -82,13 +82,13 @@ void Friends::showUserSelector(FriendFilter filter, std::function<void(const Pro
 
 std::vector<Friends::Profile> Friends::friendsFor(FriendFilter filter) const {
   const GameSession& session = *client_.session;
-  const bool listsPlayers = filter != FriendFilter::nonPlayers;
-  const bool listsNonPlayers = filter != FriendFilter::players;
+  const bool lists_players = filter != FriendFilter::nonPlayers;
+  const bool lists_non_players = filter != FriendFilter::players;
   std::vector<Profile> profiles;
-  if (listsPlayers) {
+  if (lists_players) {
     for (const std::string& uid : session.appfriends) profiles.push_back(session.socialuser_map.at(uid));
   }
-  if (listsNonPlayers) {
+  if (lists_non_players) {
     // Despite their name, `appfoes` are friends, too. They don't play the game.
     for (const std::string& uid : session.appfoes) profiles.push_back(session.socialuser_map.at(uid));
   }
@@ -97,14 +97,14 @@ std::vector<Friends::Profile> Friends::friendsFor(FriendFilter filter) const {
 
 std::vector<platform::SocialNetworkUser> sortBestPossibleAudience(
     std::vector<platform::SocialNetworkUser> profiles) {
-  const auto likelihoodToPlay = [](const platform::SocialNetworkUser& profile) {
+  const auto likelihood_to_play = [](const platform::SocialNetworkUser& profile) {
     std::int32_t likelihood = profile.age;
-    const bool isBestAge = profile.age >= 30 && profile.age <= 55;
-    if (isBestAge) likelihood *= 2;
+    const bool is_best_age = profile.age >= 30 && profile.age <= 55;
+    if (is_best_age) likelihood *= 2;
     if (!profile.is_man) likelihood *= 2;
     return likelihood;
   };
-  std::ranges::stable_sort(profiles, std::greater(), likelihoodToPlay);  // the most likely first
+  std::ranges::stable_sort(profiles, std::greater(), likelihood_to_play);  // the most likely first
   return profiles;
 }
 
@@ -126,8 +126,8 @@ void Friends::showReferralProgram() {
     // Players who have the prize own this item.
     const InventoryItem* mark =
         client_.session->user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID);
-    const bool hasPrize = mark != nullptr;
-    if (hasPrize) {
+    const bool has_prize = mark != nullptr;
+    if (has_prize) {
       client_.frame.closeModalDialog(dialog);
     } else {
       showQuestProgress();
@@ -154,8 +154,8 @@ void Friends::nameReferrer() {
 void Friends::sendReferrer(const std::string& uid) {
   const auto on_answer = [this, uid](const RecordPtr& answer) {
     if (!answer) return;
-    const bool isRejected = answer->contains("error");
-    if (isRejected) {
+    const bool is_rejected = answer->contains("error");
+    if (is_rejected) {
       client_.requests.showNoticeBox(client_.language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
                                      client_.language.tr("Этот игрок пришел в игру после вас.",
                                                          "This player joined the game after you."));
@@ -194,12 +194,12 @@ void Friends::onPrizeTaken(const runtime::Record& answer) {
   const std::string card_id = runtime::toText(runtime::member(answer, "card_id"));
   const auto* card = client_.items.find<InventoryUnitCardSKU>(card_id);
   if (card) session.user.putInventoryConquestUnitCard(*card);
-  const auto showCard = [this, card] {
+  const auto show_card = [this, card] {
     if (!card) return;
     client_.gui.sounds.Play("win");
     showCompleteCard(client_, *card);
   };
-  client_.frame.closeModalDialog(client_.dialogs.get<Dialog_ReferralProgram>(), showCard, Frame::instantly);
+  client_.frame.closeModalDialog(client_.dialogs.get<Dialog_ReferralProgram>(), show_card, Frame::instantly);
 }
 
 }  // namespace lobby

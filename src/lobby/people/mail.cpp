@@ -20,8 +20,8 @@ Mail::Mail(Client& client)
 void Mail::showMailbox() {
   client_.track.CustomEvent(Metric::VISIT_MAILBOX);
   Mailbox& mailbox = client_.session->mailbox;
-  const bool isUpToDate = mailbox.had_initial_fetch() && !mailbox.has_unfetched_mail;
-  if (isUpToDate) {
+  const bool is_up_to_date = mailbox.had_initial_fetch() && !mailbox.has_unfetched_mail;
+  if (is_up_to_date) {
     mailbox.removeDeleted();
     showEntries();
   } else {
@@ -74,16 +74,16 @@ void Mail::showEntries() {
   };
   dialog.fillup(entries, client_.session->serverTime(), on_click);
 
-  const auto updateAges = [this, &dialog] { dialog.setTime(client_.session->serverTime()); };
-  client_.frame.showModalDialog(dialog, {.fill = updateAges});
+  const auto update_ages = [this, &dialog] { dialog.setTime(client_.session->serverTime()); };
+  client_.frame.showModalDialog(dialog, {.fill = update_ages});
 }
 
 // Called when the session has been updated, for instance after a lost answer. Some messages may no longer
 // exist on the server then. Their rows turn grey, and if one of them is open, it is closed. Nothing else
 // changes; new messages appear at the next opening.
 void Mail::markMissingAsDeleted() {
-  const bool hasMail = client_.session->mailbox.entries.has_value();
-  if (!hasMail || !client_.frame.isOpen(client_.dialogs.get<Dialog_Mailbox>())) return;
+  const bool has_mail = client_.session->mailbox.entries.has_value();
+  if (!has_mail || !client_.frame.isOpen(client_.dialogs.get<Dialog_Mailbox>())) return;
   const auto on_answer = [this](const RecordPtr& answer) {
     if (answer) compareWith(*answer);
   };
@@ -100,8 +100,8 @@ void Mail::compareWith(const Record& answer) {
   const std::vector<ReceivedMail>& remaining = *server_mailbox.entries;
   for (const ReceivedMail& email : *entries) {
     const auto found = std::ranges::find(remaining, email.id, &ReceivedMail::id);
-    const bool isMissing = found == remaining.end();
-    if (isMissing && !email.deleted) markDeleted(email.id);  // the message stays in `entries`
+    const bool is_missing = found == remaining.end();
+    if (is_missing && !email.deleted) markDeleted(email.id);  // the message stays in `entries`
   }
   client_.frame.refill();  // closes the open message if it was deleted
 }
@@ -130,9 +130,9 @@ void Mail::emailDelete(const std::string& id, std::function<void(bool)> callback
   const auto on_answer = [this, id, callback](const RecordPtr& answer) {
     if (!answer) return callback(/*success=*/false);
     const std::string error = toText(member(*answer, "error"));
-    const bool wasDeletedBefore = error == "missing";
-    const bool isDeleted = !answer->contains("error") || wasDeletedBefore;
-    if (!isDeleted) return callback(/*success=*/false);
+    const bool was_deleted_before = error == "missing";
+    const bool is_deleted = !answer->contains("error") || was_deleted_before;
+    if (!is_deleted) return callback(/*success=*/false);
     markDeleted(id);
     client_.track.CustomEvent(Metric::EMAIL_DELETED);
     callback(/*success=*/true);
@@ -159,11 +159,11 @@ void Mail::showEMail(const ReceivedMail& email) {
 
   dialog.fillup(email);
   // Also called after `markMissingAsDeleted`.
-  const auto closeIfDeleted = [this, close, id = email.id] {
+  const auto close_if_deleted = [this, close, id = email.id] {
     const ReceivedMail* email = find(id);
     if (!email || email->deleted) close();
   };
-  frame.showModalDialog(dialog, {.fill = closeIfDeleted});
+  frame.showModalDialog(dialog, {.fill = close_if_deleted});
 }
 
 // Accepts or declines what the message offers.
@@ -181,17 +181,17 @@ void Mail::emailAction(const ReceivedMail& email, bool accept) {
 void Mail::onActionAnswer(const ReceivedMail& email, bool accept, const Record& answer) {
   client_.requests.applyTotals(answer);  // the message may have contained coins, for example
   const std::string error = toText(member(answer, "error"));
-  const bool isMissing = error == "missing";  // the server has deleted the message already
-  if (error.empty() || isMissing) markDeleted(email.id);
+  const bool is_missing = error == "missing";  // the server has deleted the message already
+  if (error.empty() || is_missing) markDeleted(email.id);
 
-  const auto showResult = [this, email, accept, answer, error, isMissing] {
-    if (isMissing) return;
+  const auto show_result = [this, email, accept, answer, error, is_missing] {
+    if (is_missing) return;
     if (!error.empty()) return showActionError(error);
-    const bool hasReward = email.resource.has_value();  // such messages can only be accepted
-    if (hasReward) client_.gui.sounds.Play("income");
+    const bool has_reward = email.resource.has_value();  // such messages can only be accepted
+    if (has_reward) client_.gui.sounds.Play("income");
     if (accept) onAccepted(email, answer);
   };
-  client_.frame.closeModalDialog(client_.dialogs.get<Dialog_EMail>(), showResult);
+  client_.frame.closeModalDialog(client_.dialogs.get<Dialog_EMail>(), show_result);
 }
 
 void Mail::showActionError(const std::string& error) {
@@ -222,13 +222,13 @@ void Mail::onAccepted(const ReceivedMail& email, const Record& answer) {
 
 // Asks whether the player wants to watch the clan war that the message reports.
 void Mail::offerClanWarReplay(const ReceivedMail& email) {
-  const auto showWar = [this, email] {
+  const auto show_war = [this, email] {
     client_.track.CustomEvent(Metric::EMAIL_ACTION_CLANWARVISIT);
     const std::string war_id = toText(member(*email.attachment, "id"));
     client_.navigator.fetchAndShowClanWarInfo(war_id, EnterButton::shown);
   };
-  const auto on_result = [this, showWar](bool yes) {
-    if (yes) client_.frame.closeModalDialog(client_.dialogs.get<Dialog_Mailbox>(), showWar);
+  const auto on_result = [this, show_war](bool yes) {
+    if (yes) client_.frame.closeModalDialog(client_.dialogs.get<Dialog_Mailbox>(), show_war);
   };
   const std::string_view question = client_.language.tr("Хотите посмотреть повтор клановой битвы?",
                                                         "Do you want to watch this clan war replay?");

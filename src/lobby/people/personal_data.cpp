@@ -29,8 +29,8 @@ const UserPersonalData* PersonalData::cachedPerson(const std::string& qvuid, boo
   if (found == personal_data_cache_.end()) return nullptr;
   const UserPersonalData& person = found->second;
   // Players whose names were requested alone are cached without a picture.
-  const bool hasPicture = person.avatar_url != UserPersonalData::EMPTY;
-  if (!only_names && !hasPicture) return nullptr;
+  const bool has_picture = person.avatar_url != UserPersonalData::EMPTY;
+  if (!only_names && !has_picture) return nullptr;
   return &person;
 }
 

@@ -48,8 +48,8 @@ User* PlayerLookup::cachedPlayer(const std::string& qvuid) const {
   const auto found = session.cached_users.find(qvuid);
   if (found == session.cached_users.end()) return nullptr;
   User& player = *found->second;
-  const bool isClanMissing = player.clanTag && !session.cachedClan(*player.clanTag);
-  if (isClanMissing) return nullptr;
+  const bool is_clan_missing = player.clanTag && !session.cachedClan(*player.clanTag);
+  if (is_clan_missing) return nullptr;
   return &player;
 }
 
@@ -80,8 +80,8 @@ void PlayerLookup::show(User& player, const Done& on_close) {
                      [this, qvuid = player.qvuid(), on_close] { kick(qvuid, on_close); });
   frame.onClick(dialog.btn_admin_goto, [this, url = player.personalData().profile_url] {
     // These addresses come from other players' clients, so only web pages are opened.
-    const bool isWebPage = url.starts_with("https://") || url.starts_with("http://");
-    if (isWebPage) client_.device.openURL(url);
+    const bool is_web_page = url.starts_with("https://") || url.starts_with("http://");
+    if (is_web_page) client_.device.openURL(url);
   });
 
   const GameSession& session = *client_.session;
@@ -100,13 +100,13 @@ void PlayerLookup::kick(const std::string& qvuid, const Done& on_close) {
       on_close();
     }
   };
-  const auto askAndKick = [this, on_result] {
+  const auto ask_and_kick = [this, on_result] {
     const std::string_view question =
         client_.language.tr("Вы действительно хотите выгнать этого игрока из клана?",
                             "Do you really want to banish this player from the clan?");
     client_.requests.showConfirmationBox(client_.language.tr(captions::confirm), question, on_result);
   };
-  checkVipStatusForClanManagement(client_, askAndKick, /*on_refused=*/on_close);
+  checkVipStatusForClanManagement(client_, ask_and_kick, /*on_refused=*/on_close);
 }
 
 }  // namespace lobby

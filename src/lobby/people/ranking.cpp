@@ -70,22 +70,22 @@ void Ranking::changeSeason(int step) {
 
 // If the current season ends while it is shown, asks the server for the next one and shows that.
 void Ranking::showNewSeasonWhenItBegins() {
-  const bool showsEarlierSeason = shown_season_ != last_known_season_;
-  if (showsEarlierSeason) return;
+  const bool shows_earlier_season = shown_season_ != last_known_season_;
+  if (shows_earlier_season) return;
 
-  const bool hasNewSeason = seasons().current_season_id != last_known_season_;
-  if (hasNewSeason) {
+  const bool has_new_season = seasons().current_season_id != last_known_season_;
+  if (has_new_season) {
     // Selecting a category, even the same one, shows its current season.
     if (client_.frame.isIdle()) selectCategory(client_.screens.get<Screen_Ranking>().activeCategory());
     return;
   }
 
-  constexpr double msUntilNextIsKnown = 2000;  // after the end of a season
-  constexpr double msBetweenRequests = 10000;
+  constexpr double ms_until_next_is_known = 2000;  // after the end of a season
+  constexpr double ms_between_requests = 10000;
   const double now = client_.session->serverTime();
-  const bool hasSeasonEnded = shown_period_ && now >= shown_period_->end + msUntilNextIsKnown;
-  const bool mayAskAgain = now >= last_request_time_ + msBetweenRequests;
-  if (hasSeasonEnded && mayAskAgain) {
+  const bool has_season_ended = shown_period_ && now >= shown_period_->end + ms_until_next_is_known;
+  const bool may_ask_again = now >= last_request_time_ + ms_between_requests;
+  if (has_season_ended && may_ask_again) {
     last_request_time_ = now;
     client_.requests.renewSession();  // the answer updates `seasons()`
   }
@@ -105,9 +105,9 @@ void Ranking::loadTable() {
 void Ranking::showTable(const RecordPtr& answer) {
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   screen.setLoadingState(false);
-  const bool listsClans = screen.activeCategory() == ScoreTableType::CLAN;
-  const auto on_entry_click = [this, listsClans](const std::string& id) {
-    if (listsClans) {
+  const bool lists_clans = screen.activeCategory() == ScoreTableType::CLAN;
+  const auto on_entry_click = [this, lists_clans](const std::string& id) {
+    if (lists_clans) {
       client_.navigator.fetchAndShowClanInfo(id);
     } else {
       client_.navigator.fetchAndShowPlayerLookup(id, /*on_close=*/{});
@@ -126,8 +126,8 @@ void Ranking::showTable(const RecordPtr& answer) {
 
 // Returns nothing if there is no table, or if it is broken.
 std::optional<std::string> Ranking::readTable(const RecordPtr& answer) {
-  const bool hasTable = answer && member(*answer, "table").is_string();
-  if (!hasTable) return std::nullopt;
+  const bool has_table = answer && member(*answer, "table").is_string();
+  if (!has_table) return std::nullopt;
   try {
     return core::DecompressString(toText((*answer)["table"]));
   } catch (const std::exception& error) {

@@ -29,7 +29,7 @@ struct TierlessUnit {
   std::uint32_t subtier;
   std::string_view event = {};  // the WeeklyEventType in which it can be won
 };
-constexpr TierlessUnit tierlessUnits[] = {
+constexpr TierlessUnit tierless_units[] = {
     {"c_red_scorpio", CardSubtierType::SUBTIER_BOSS},
     {"c_blue_gryphon", CardSubtierType::SUBTIER_BOSS},
     {"c_green_medusa", CardSubtierType::SUBTIER_BOSS},
@@ -56,7 +56,7 @@ constexpr TierlessUnit tierlessUnits[] = {
     {"c_yellow_warlock", CardSubtierType::SUBTIER_EVENT, WeeklyEventType::WARLOCK},
 };
 
-constexpr const char* specialCards[] = {
+constexpr const char* special_card_ids[] = {
     "sp_red_banish",       "sp_red_smash",      "sp_red_berserk",      "sp_green_toxin",
     "sp_blue_mirror",      "sp_green_voodoo",   "sp_yellow_evaporate", "sp_yellow_cloack",
     "sp_yellow_deathcall", "sp_blue_frozen",    "sp_blue_horizon",     "sp_blue_clone",
@@ -69,7 +69,7 @@ struct GenericItem {
   const char* symbol;
   std::uint32_t metric = InventorySKU::none;  // of its purchase
 };
-constexpr GenericItem genericItems[] = {
+constexpr GenericItem generic_items[] = {
     {StaticConfig::RATINGPACK_ID, {"Пакет Рейтинга", "Rating Package"}, {}, "asset_mc_shop_icon_rating"},
     {StaticConfig::FUSE1PACK_ID,
      {"Карты Слияния #1", "Fusion Cards #1"},
@@ -163,13 +163,13 @@ void AllItemsDatabase::addCards() {
     addUnits(cards.colour, cards.fusedOnce, CardSubtierType::SUBTIER_FUSE1, fuse1_cards);
     addUnits(cards.colour, cards.fusedTwice, CardSubtierType::SUBTIER_FUSE2, fuse2_cards);
   }
-  for (const TierlessUnit& unit : tierlessUnits) addTierlessUnit(unit.id, unit.subtier, unit.event);
+  for (const TierlessUnit& unit : tierless_units) addTierlessUnit(unit.id, unit.subtier, unit.event);
 
   for (const bridge::TieredCards& cards : bridge::tieredCards) addSpells(cards.colour, cards.spells);
   for (const bridge::TieredCards& cards : bridge::tieredCards) addWeapons(cards.colour, cards.weapons);
 
   CategorizedCardSet& tierless_cards = cards_by_tier[0];
-  for (const char* id : specialCards) {
+  for (const char* id : special_card_ids) {
     add<InventorySpecialCardSKU>(id);
     special_cards.push_back(id);
     tierless_cards.specials.push_back(id);
@@ -230,8 +230,8 @@ void AllItemsDatabase::addTierlessUnit(const std::string& id, std::uint32_t subt
     goblin_cards_by_element[unit.element_type].push_back(id);  // each goblin gives cards of its own element
   }
 
-  const bool areShardsForSale = subtier == CardSubtierType::SUBTIER_FACTION;
-  if (areShardsForSale) {
+  const bool are_shards_for_sale = subtier == CardSubtierType::SUBTIER_FACTION;
+  if (are_shards_for_sale) {
     auto& shards = add<InventoryFactionCardShardSKU>(unit.card_shard_id);
     shards.unit_sku = &unit;
     factioncardshards.push_back(shards.id);
@@ -351,7 +351,7 @@ void AllItemsDatabase::addItemsWithoutNames() {
 
 // Adds packages of the shop and the heroes of the dungeon, which are listed above.
 void AllItemsDatabase::addGenericItems() {
-  for (const GenericItem& entry : genericItems) {
+  for (const GenericItem& entry : generic_items) {
     auto& item = add<InventoryGenericSKU>(entry.id);
     item.title = entry.title;
     item.about = entry.about;

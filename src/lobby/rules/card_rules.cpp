@@ -15,15 +15,15 @@ static const InventoryUnitCardSKU* asUnit(const InventoryCardSKU& card) {
 }
 
 const char* workshopOf(const InventoryCardSKU& card) {
-  const bool isUnit = asUnit(card);
-  return isUnit ? BuildingType::SMITH : BuildingType::ARSENAL;
+  const bool is_unit = asUnit(card);
+  return is_unit ? BuildingType::SMITH : BuildingType::ARSENAL;
 }
 
 std::uint32_t supportCardMaxLevel(std::uint32_t tier) { return tier; }
 
 std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& card) {
-  const bool isUnit = asUnit(card);
-  if (!isUnit) return supportCardMaxLevel(card.tier);
+  const bool is_unit = asUnit(card);
+  if (!is_unit) return supportCardMaxLevel(card.tier);
 
   const std::int32_t num_levels = variables.MAX_UNIT_CARD_LEVEL;
   const std::int32_t highest_level = num_levels - 1;  // levels count from 0
@@ -37,8 +37,8 @@ std::uint32_t altarMaxLevel(const ServerVariables& variables) {
 
 bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& card, std::uint32_t level,
                       std::optional<std::uint32_t> workshop_level) {
-  const bool hasLevels = dynamic_cast<const InventoryElementalAffectedCardSKU*>(&card);
-  if (!hasLevels) return false;       // it is a special card
+  const bool has_levels = dynamic_cast<const InventoryElementalAffectedCardSKU*>(&card);
+  if (!has_levels) return false;      // it is a special card
   if (!workshop_level) return false;  // the player hasn't built the workshop
 
   const std::uint32_t highest_tier = *workshop_level + 1;  // levels count from 0, tiers from 1
@@ -50,15 +50,15 @@ CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU
                         std::optional<std::uint32_t> workshop_level) {
   CardUpgrade upgrade;
   upgrade.downgrade_chance = variables.CardDowngradeChance(card.tier, level);
-  const bool isPossible = upgradeAvailable(variables, card, level, workshop_level);
-  const bool isUnit = asUnit(card);
-  if (isUnit) {
+  const bool is_possible = upgradeAvailable(variables, card, level, workshop_level);
+  const bool is_unit = asUnit(card);
+  if (is_unit) {
     upgrade.chance = variables.UnitCardUpgradeChance(level, card.fused);
-    if (isPossible) upgrade.price = variables.UnitCardUpgradePrice(card.tier, card.subtier, level);
+    if (is_possible) upgrade.price = variables.UnitCardUpgradePrice(card.tier, card.subtier, level);
     if (card.tierless()) upgrade.catalysts = level + 1;  // other cards need one catalyst at all levels
   } else {
     upgrade.chance = variables.SupportCardUpgradeChance(level);
-    if (isPossible) upgrade.price = variables.SupportCardUpgradePrice(card.tier, level);
+    if (is_possible) upgrade.price = variables.SupportCardUpgradePrice(card.tier, level);
   }
   return upgrade;
 }
@@ -71,8 +71,8 @@ std::uint32_t catalysedChance(const ServerVariables& variables, std::uint32_t ch
 }
 
 std::uint32_t raiseLimitPrice(const InventoryCardSKU& card) {
-  const bool isFusedUnit = asUnit(card) && card.fused;
-  if (!isFusedUnit) return card.tier;
+  const bool is_fused_unit = asUnit(card) && card.fused;
+  if (!is_fused_unit) return card.tier;
 
   const std::uint32_t num_fusions = card.subtier;  // 1 for SUBTIER_FUSE1, 2 for SUBTIER_FUSE2
   return card.tier + 2 * num_fusions;
@@ -84,8 +84,8 @@ std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardS
       variables.buildingValue(BuildingType::ALCHEMYLAB, row, ServerVariables::FUSING_PRICE);
   const auto price = static_cast<std::uint32_t>(table_price);
 
-  const bool isSecondFusion = card.subtier > CardSubtierType::SUBTIER_FUSE1;
-  if (isSecondFusion) return price * variables.FUSE2_RESOURCES_MOD;
+  const bool is_second_fusion = card.subtier > CardSubtierType::SUBTIER_FUSE1;
+  if (is_second_fusion) return price * variables.FUSE2_RESOURCES_MOD;
   return price;
 }
 

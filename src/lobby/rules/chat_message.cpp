@@ -11,16 +11,17 @@
 namespace lobby {
 
 // Returns the local time as "09:05", or "" if the time isn't a finite number.
-static std::string timeOfDay(double unixMs, const runtime::Clock& clock) {
-  constexpr double minutesPerDay = 24 * 60;
-  const double utcOffset = clock.utcOffset(unixMs);  // minutes
-  const double localMinutes = std::floor(unixMs / core::MS_IN_MINUTE + utcOffset);
-  const double localDays = std::floor(localMinutes / minutesPerDay);
-  const double minutesSinceMidnight = localMinutes - localDays * minutesPerDay;
-  const bool isValid = minutesSinceMidnight >= 0 && minutesSinceMidnight < minutesPerDay;  // false for NaN
-  if (!isValid) return "";
+static std::string timeOfDay(double unix_ms, const runtime::Clock& clock) {
+  constexpr double minutes_per_day = 24 * 60;
+  const double utc_offset = clock.utcOffset(unix_ms);  // minutes
+  const double local_minutes = std::floor(unix_ms / core::MS_IN_MINUTE + utc_offset);
+  const double local_days = std::floor(local_minutes / minutes_per_day);
+  const double minutes_since_midnight = local_minutes - local_days * minutes_per_day;
+  const bool is_valid =
+      minutes_since_midnight >= 0 && minutes_since_midnight < minutes_per_day;  // false for NaN
+  if (!is_valid) return "";
 
-  const auto minutes = static_cast<std::uint32_t>(minutesSinceMidnight);
+  const auto minutes = static_cast<std::uint32_t>(minutes_since_midnight);
   const std::string hour = core::Zeropad(minutes / 60, 2);
   const std::string minute = core::Zeropad(minutes % 60, 2);
   return hour + ":" + minute;
@@ -42,9 +43,9 @@ ChatMessage::ChatMessage(const runtime::Record& raw, const runtime::Clock& clock
 
   read(3, military_rank);
   if (military_rank >= MilitaryRankType::NUM_RANKS) throw std::runtime_error("chat message: no such rank");
-  double unixMs = 0;
-  read(4, unixMs);
-  date = timeOfDay(unixMs, clock);
+  double unix_ms = 0;
+  read(4, unix_ms);
+  date = timeOfDay(unix_ms, clock);
 
   switch (type) {
     case TYPE_TALK:

@@ -99,8 +99,8 @@ static bridge::Corners addedByLevel(const InventorySKU* card, std::uint32_t leve
 
   bridge::Corners increases{};
   for (std::size_t i = 0; i < increases.size(); ++i) {
-    const bool isRaised = unit->default_corners[i] > 0;  // a corner of 0 stays 0 at all levels
-    if (isRaised) increases[i] = increase;
+    const bool is_raised = unit->default_corners[i] > 0;  // a corner of 0 stays 0 at all levels
+    if (is_raised) increases[i] = increase;
   }
   return increases;
 }

@@ -11,8 +11,8 @@ namespace lobby {
 void InventoryUnitCard::setLevel(std::uint32_t level) {
   this->level = level;
   for (std::size_t i = 0; i < corners_grind.size(); ++i) {
-    const bool isRaised = sku().default_corners[i] > 0;  // a corner of 0 stays 0 at all levels
-    corners_grind[i] = isRaised ? level : 0;
+    const bool is_raised = sku().default_corners[i] > 0;  // a corner of 0 stays 0 at all levels
+    corners_grind[i] = is_raised ? level : 0;
   }
 }
 

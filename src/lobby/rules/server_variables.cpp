@@ -115,31 +115,31 @@ class Reader {
   }
 
   static constexpr std::size_t ANY_NUMBER = 0;  // for `columns`
-  // Calls `readLine` with the values of each line of a text. A line that doesn't have `columns` values adds a
-  // fault instead.
+  // Calls `read_line` with the values of each line of a text. A line that doesn't have `columns` values adds
+  // a fault instead.
   template <class ReadLine>
-  void forEachLine(const std::string& key, std::size_t columns, ReadLine readLine,
+  void forEachLine(const std::string& key, std::size_t columns, ReadLine read_line,
                    const char* separator = ",") {
     for (const std::string& line : requiredItems(key, "\n")) {
       const std::vector<std::string> values = split(line, separator);
       const bool is_valid = columns == ANY_NUMBER || values.size() == columns;
       if (is_valid) {
-        readLine(values);
+        read_line(values);
       } else {
         addFault(key + ", \"" + line + '"', "not " + std::to_string(columns) + " values");
       }
     }
   }
 
-  // Calls `readRow` with the index and the values of each row in a list of lists. A row with fewer than
+  // Calls `read_row` with the index and the values of each row in a list of lists. A row with fewer than
   // `columns` values adds a fault instead.
   template <class ReadRow>
-  void forEachRow(const std::string& key, std::size_t columns, ReadRow readRow) {
+  void forEachRow(const std::string& key, std::size_t columns, ReadRow read_row) {
     std::size_t index = 0;
     for (const Record& values : required(key, Record::value_t::array)) {
       const bool is_valid = values.is_array() && values.size() >= columns;
       if (is_valid) {
-        readRow(index, values);
+        read_row(index, values);
       } else {
         const std::string row_number = std::to_string(index + 1);
         addFault(key + ", row " + row_number, "not " + std::to_string(columns) + " values");
@@ -148,11 +148,11 @@ class Reader {
     }
   }
 
-  // Calls `readEntry` with the name and value of each entry of an object.
+  // Calls `read_entry` with the name and value of each entry of an object.
   template <class ReadEntry>
-  void forEachEntry(const std::string& key, ReadEntry readEntry) {
+  void forEachEntry(const std::string& key, ReadEntry read_entry) {
     const Record& entries = required(key, Record::value_t::object);
-    for (const auto& [name, value] : entries.items()) readEntry(name, value);
+    for (const auto& [name, value] : entries.items()) read_entry(name, value);
   }
 
   void addFault(const std::string& key, std::string_view what) {
@@ -198,18 +198,18 @@ void readVipParams(ServerVariables& variables, Reader& reader) {
 }
 
 void readPrices(ServerVariables& variables, Reader& reader) {
-  const auto readShopPrice = [&](const Values& line) {  // such as "booster_1", "0", "400"
+  const auto read_shop_price = [&](const Values& line) {  // such as "booster_1", "0", "400"
     const std::string& item = line[0];
     variables.shop_pricelist[item] = {.currency = toAmount(line[1]), .price = toAmount(line[2])};
   };
-  reader.forEachLine("SHOP_PRICELIST", /*columns=*/3, readShopPrice);
+  reader.forEachLine("SHOP_PRICELIST", /*columns=*/3, read_shop_price);
 
-  const auto readClanShopPrice = [&](const Values& line) {  // such as "mrank_1", "20"
+  const auto read_clan_shop_price = [&](const Values& line) {  // such as "mrank_1", "20"
     const std::string& item = line[0];
     variables.clanshop_pricelist[item] = {.currency = CurrencyType::CURRENCY_HONOR,
                                           .price = toAmount(line[1])};
   };
-  reader.forEachLine("CLANSHOP_PRICELIST", /*columns=*/2, readClanShopPrice);
+  reader.forEachLine("CLANSHOP_PRICELIST", /*columns=*/2, read_clan_shop_price);
 
   // The three amounts of coins that players can donate to their clan's treasury
   const std::vector<std::string> donations = reader.requiredItems("CLAN_TREASURY_PRICELIST");
@@ -223,44 +223,44 @@ void readPrices(ServerVariables& variables, Reader& reader) {
 void readPlayerTables(ServerVariables& variables, Reader& reader) {
   reader.readArray("RANK_SOFTCURRENCY_MOD", variables.military_rank_softcurrency_mod);
 
-  const auto readThresholds = [&](std::size_t category, const Record& thresholds) {
+  const auto read_thresholds = [&](std::size_t category, const Record& thresholds) {
     const bool is_known = category < variables.achievement_thresholds.size();
     if (!is_known) return;  // surplus rows are ignored
     for (std::size_t tier = 0; tier < 3; ++tier) {
       variables.achievement_thresholds[category][tier] = toUnsigned(thresholds[tier]);
     }
   };
-  reader.forEachRow("achievements_tab", /*columns=*/3, readThresholds);
+  reader.forEachRow("achievements_tab", /*columns=*/3, read_thresholds);
 
-  const auto readDailyBonus = [&](std::size_t /*day*/, const Record& bonus) {
+  const auto read_daily_bonus = [&](std::size_t /*day*/, const Record& bonus) {
     const std::string kind = toText(bonus[0]);  // such as "SOFTCURRENCY"
     const std::uint32_t amount = toUnsigned(bonus[1]);
     variables.dailybonus_tab.push_back({kind, amount});
   };
-  reader.forEachRow("dailybonus_tab", /*columns=*/2, readDailyBonus);
+  reader.forEachRow("dailybonus_tab", /*columns=*/2, read_daily_bonus);
 }
 
 // Reads what the upgrade from each level costs: coins, minutes, and emeralds for skipping the wait.
 void readBuildingUpgrades(ServerVariables& variables, Reader& reader, const BuildingKind& building) {
   const std::string id(building.id);
-  const auto readUpgrade = [&](const Values& line) {  // such as "500", "5", "3"
+  const auto read_upgrade = [&](const Values& line) {  // such as "500", "5", "3"
     const BuildingUpgradeInfo upgrade{
         .price = toAmount(line[0]), .time_minutes = toAmount(line[1]), .speedup_price = toAmount(line[2])};
     variables.buildings_upgrade_info[id].push_back(upgrade);
   };
-  reader.forEachLine("BUILDINGS_UPGRADE_" + building.key(), /*columns=*/3, readUpgrade);
+  reader.forEachLine("BUILDINGS_UPGRADE_" + building.key(), /*columns=*/3, read_upgrade);
 }
 
 // Reads what the building does at each level. Each line contains the values of one level, such as "150,30,5"
 // for a mine: yield, minutes and slots.
 void readBuildingValues(ServerVariables& variables, Reader& reader, const BuildingKind& building) {
   const std::string id(building.id);
-  const auto readLevel = [&](const Values& line) {
+  const auto read_level = [&](const Values& line) {
     std::vector<std::int32_t> numbers;
     for (const std::string_view value : line) numbers.push_back(toInteger(value));
     variables.buildings_config_info[id].push_back(numbers);
   };
-  reader.forEachLine("BUILDINGS_CONFIG_" + building.key(), Reader::ANY_NUMBER, readLevel);
+  reader.forEachLine("BUILDINGS_CONFIG_" + building.key(), Reader::ANY_NUMBER, read_level);
 }
 
 void readBuildings(ServerVariables& variables, Reader& reader) {
@@ -273,27 +273,28 @@ void readBuildings(ServerVariables& variables, Reader& reader) {
 }
 
 void readChestsAndRecipes(ServerVariables& variables, Reader& reader) {
-  const auto readChest = [&](const Values& line) {  // such as "SMALL", "30", "1"
+  const auto read_chest = [&](const Values& line) {  // such as "SMALL", "30", "1"
     const std::string& size = line[0];
     variables.trophy_chests_info[size] = {.time_to_open_minutes = toAmount(line[1]),
                                           .speedup_price = toAmount(line[2])};
   };
-  reader.forEachLine("TROPHIES_CHESTS", /*columns=*/3, readChest);
+  reader.forEachLine("TROPHIES_CHESTS", /*columns=*/3, read_chest);
 
-  const auto readRecipe = [&](const Values& line) {  // such as "c_red_pirate", "c_red_duelist+sp_red_berserk"
-    const std::string& fused_card = line[0];
-    const std::vector<std::string> ingredients = runtime::split(line[1], "+");
-    if (ingredients.size() == 2) {
-      variables.fusing_recipes[fused_card] = {ingredients[0], ingredients[1]};
-    } else {
-      reader.addFault("FUSING_RECIPES, " + fused_card, "not two cards");
-    }
-  };
-  reader.forEachLine("FUSING_RECIPES", /*columns=*/2, readRecipe, /*separator=*/"=");
+  const auto read_recipe =
+      [&](const Values& line) {  // such as "c_red_pirate", "c_red_duelist+sp_red_berserk"
+        const std::string& fused_card = line[0];
+        const std::vector<std::string> ingredients = runtime::split(line[1], "+");
+        if (ingredients.size() == 2) {
+          variables.fusing_recipes[fused_card] = {ingredients[0], ingredients[1]};
+        } else {
+          reader.addFault("FUSING_RECIPES, " + fused_card, "not two cards");
+        }
+      };
+  reader.forEachLine("FUSING_RECIPES", /*columns=*/2, read_recipe, /*separator=*/"=");
 }
 
 void readContentsOfShopItems(ServerVariables& variables, Reader& reader) {
-  const auto readBooster = [&](const std::string& id, const Record& values) {
+  const auto read_booster = [&](const std::string& id, const Record& values) {
     const bool is_valid = values.is_array() && !values.empty();
     if (!is_valid) {
       reader.addFault("boosters_tab, " + id, "not a list");
@@ -307,13 +308,13 @@ void readContentsOfShopItems(ServerVariables& variables, Reader& reader) {
       booster.cards.push_back(card_id);
     }
   };
-  reader.forEachEntry("boosters_tab", readBooster);
+  reader.forEachEntry("boosters_tab", read_booster);
 
-  const auto readAmount = [&](const std::string& id, const Record& amount) {
+  const auto read_amount = [&](const std::string& id, const Record& amount) {
     variables.pack_amounts[id] = toUnsigned(amount);
   };
   for (const char* table : {"catalysts_tab", "chests_tab", "vip_tab", "elixirs_tab", "respotions_tab"}) {
-    reader.forEachEntry(table, readAmount);
+    reader.forEachEntry(table, read_amount);
   }
 
   for (const std::string_view gift_size : reader.requiredItems("LOOTBOX_MAPPING")) {

@@ -14,7 +14,7 @@ struct ClanWarLand {
   const char* picture;
   core::Text name;
 };
-static constexpr ClanWarLand clanWarLands[] = {
+static constexpr ClanWarLand clan_war_lands[] = {
     {"sand", "asset_btn_clanwar_desert_png", {"ПУСТЫНЯ", "DESERT"}},
     {"grass", "asset_btn_clanwar_forest_png", {"ЛУГА", "MEADOWS"}},
     {"lava", "asset_btn_clanwar_lava_png", {"ЛАВА", "LAVALAND"}},
@@ -44,8 +44,8 @@ void fillupClanWarSlot(std::string_view id, Symbol& wg_slot) {
   const std::optional<ClanWarId> war = ClanWarId::parse(id);
   wg_slot.visible = false;  // stays hidden if the war or its land is unknown
   if (!war) return;
-  const auto land = std::ranges::find(clanWarLands, war->setting, &ClanWarLand::setting);
-  if (land == std::end(clanWarLands)) return;
+  const auto land = std::ranges::find(clan_war_lands, war->setting, &ClanWarLand::setting);
+  if (land == std::end(clan_war_lands)) return;
   wg_slot.visible = true;
 
   Symbol &wg_clan1 = wg_slot.symbol("wg_clan1"), &wg_clan2 = wg_slot.symbol("wg_clan2");
@@ -53,9 +53,9 @@ void fillupClanWarSlot(std::string_view id, Symbol& wg_slot) {
   wg_clan1.visible = true;
   wg_clan2.visible = true;
 
-  const std::string_view landName = wg_slot.gui.language.tr(land->name);
+  const std::string_view land_name = wg_slot.gui.language.tr(land->name);
   const std::string size = std::to_string(war->map_size);
-  wg_slot.textField("lbl_name").setText(std::string(landName) + " " + size + "x" + size);  // "DESERT 9x9"
+  wg_slot.textField("lbl_name").setText(std::string(land_name) + " " + size + "x" + size);  // "DESERT 9x9"
   replaceClanWarPicture(wg_slot, land->picture);
 }
 

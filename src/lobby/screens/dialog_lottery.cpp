@@ -15,7 +15,7 @@ struct LotteryPicture {
   std::string_view start;  // of the prize's type, such as "coins_" for "coins_big"
   const char* child;       // the picture's name in the slot
 };
-static constexpr LotteryPicture lotteryPictures[] = {
+static constexpr LotteryPicture lottery_pictures[] = {
     {"emeralds_", "wg_emeralds"}, {"coins_", "wg_coins"},
     {"tickets_", "wg_ticket"},    {"catalysts_", "wg_catalysts"},
     {"expts_", "wg_expts"},       {"tome", "wg_tome"},
@@ -56,8 +56,8 @@ void Dialog_Lottery::fillup(const AllItemsDatabase& items, ItemIcons& icons, std
 // Returns null if the prize is an amount. Cards are units, or special cards in their black version.
 static std::unique_ptr<InventoryItem> lotteryCard(const LotterySlot& prize, const AllItemsDatabase& items) {
   const auto* special = items.find<InventorySpecialCardSKU>(prize.card);
-  const bool isBlackCard = special && prize.prize_type == "black_card";
-  if (isBlackCard) {
+  const bool is_black_card = special && prize.prize_type == "black_card";
+  if (is_black_card) {
     auto card = std::make_unique<InventorySpecialCard>(*special);
     card->black = true;
     return card;
@@ -82,14 +82,14 @@ void Dialog_Lottery::showPrize(Slot& slot, const LotterySlot& prize, const AllIt
 // Shows the prize's picture and amount. Hides both if the prize is a card.
 void Dialog_Lottery::showAmount(Slot& slot, const LotterySlot& prize) {
   slot.lbl_amount.visible = false;
-  for (const LotteryPicture& picture : lotteryPictures) {
-    const bool isShown = prize.prize_type.starts_with(picture.start);
-    slot.symbol.displayObject(picture.child).visible = isShown;
-    if (!isShown) continue;
+  for (const LotteryPicture& picture : lottery_pictures) {
+    const bool is_shown = prize.prize_type.starts_with(picture.start);
+    slot.symbol.displayObject(picture.child).visible = is_shown;
+    if (!is_shown) continue;
 
     slot.lbl_amount.visible = true;
-    const bool isCoins = picture.start == "coins_";
-    if (isCoins) {
+    const bool is_coins = picture.start == "coins_";
+    if (is_coins) {
       slot.lbl_amount.setText(core::FormatAndFitValue(prize.amount, /*max_chars=*/4));
     } else {
       slot.lbl_amount.setText("x" + std::to_string(prize.amount));
@@ -99,12 +99,12 @@ void Dialog_Lottery::showAmount(Slot& slot, const LotterySlot& prize) {
 
 // Shows the card that can be won. A click on it describes the card.
 void Dialog_Lottery::showCard(Slot& slot, ItemIcons& icons) {
-  const bool isCard = slot.card != nullptr;
-  slot.symbol.setClickable(isCard);
-  slot.symbol.setUnaffectedByInteractions(!isCard);
+  const bool is_card = slot.card != nullptr;
+  slot.symbol.setClickable(is_card);
+  slot.symbol.setUnaffectedByInteractions(!is_card);
   slot.wg_unit_slot.removeChild("icon");
-  slot.wg_unit_slot.visible = isCard;
-  if (!isCard) return;
+  slot.wg_unit_slot.visible = is_card;
+  if (!is_card) return;
 
   constexpr double size = 184, center = size / 2;
   const auto icon = icons.createIcon(slot.card->sku(), size, size, slot.card.get());
@@ -116,32 +116,33 @@ void Dialog_Lottery::showTickets(std::uint32_t amount) { lbl_tickets_.setText(st
 // The wheel. Times are in seconds of the game clock.
 
 void Dialog_Lottery::launchSelectionAnim(const std::string& prize_type, std::function<void()> on_finish) {
-  constexpr double duration = 10, mysterySoundStart = 9.5;
+  constexpr double duration = 10, mystery_sound_start = 9.5;
   const auto won = std::ranges::find(wg_slots_, prize_type, &Slot::prize_type);
   ASSERT(won != wg_slots_.end(), "the prize isn't on the wheel");
-  const std::size_t numSlots = wg_slots_.size();
-  const auto wonIndex = static_cast<std::size_t>(won - wg_slots_.begin());
-  const auto slotsToPass = static_cast<double>(2 * numSlots + wonIndex);  // turns twice, then on to the prize
-  const auto input_block = gui.application.stage.blockInput();            // until `blink` releases it
-  gui.loop.task.event(mysterySoundStart, [this] { gui.sounds.Play("prize_mystery"); });
+  const std::size_t num_slots = wg_slots_.size();
+  const auto won_index = static_cast<std::size_t>(won - wg_slots_.begin());
+  const auto slots_to_pass =
+      static_cast<double>(2 * num_slots + won_index);           // turns twice, then on to the prize
+  const auto input_block = gui.application.stage.blockInput();  // until `blink` releases it
+  gui.loop.task.event(mystery_sound_start, [this] { gui.sounds.Play("prize_mystery"); });
 
   // Called in each frame. Flashes the next slot when the wheel has reached it.
-  const std::size_t noSlot = numSlots;
-  auto turnWheel = [this, won, slotsToPass, input_block, lastFlashed = noSlot,
-                    on_finish = std::move(on_finish)](double progress) mutable {
+  const std::size_t no_slot = num_slots;
+  auto turn_wheel = [this, won, slots_to_pass, input_block, last_flashed = no_slot,
+                     on_finish = std::move(on_finish)](double progress) mutable {
     if (progress >= 1) {
       blink(*won, input_block, std::move(on_finish));
       return;
     }
-    // Slower and slower, from 0 to `slotsToPass`
-    const double position = core::easing::Eval(core::easing::cubic_out, progress, 0, slotsToPass);
+    // Slower and slower, from 0 to `slots_to_pass`
+    const double position = core::easing::Eval(core::easing::cubic_out, progress, 0, slots_to_pass);
     const std::size_t current = static_cast<std::size_t>(position) % wg_slots_.size();
-    if (current == lastFlashed) return;
-    lastFlashed = current;
-    const double flashDuration = 0.2 + 0.15 * progress;
-    flash(wg_slots_[current], flashDuration);
+    if (current == last_flashed) return;
+    last_flashed = current;
+    const double flash_duration = 0.2 + 0.15 * progress;
+    flash(wg_slots_[current], flash_duration);
   };
-  gui.loop.task.process(std::move(turnWheel), duration);
+  gui.loop.task.process(std::move(turn_wheel), duration);
 }
 
 // Highlights the slot and enlarges it for a moment. It first gets a little wider, then a little taller.

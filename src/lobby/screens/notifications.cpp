@@ -27,12 +27,12 @@ using UpdateIconAndGetState = std::function<State(GameSession& session, Symbol* 
 class Notification final : public LobbyNotification {
  public:
   Notification(gui::Gui& gui, std::weak_ptr<GameSession> session, std::string id, std::string symbol,
-               UpdateIconAndGetState updateIconAndGetState)
+               UpdateIconAndGetState update_icon_and_get_state)
       : gui_(gui),
         session_(std::move(session)),
         id_(std::move(id)),
         symbol_(std::move(symbol)),
-        updateIconAndGetState_(std::move(updateIconAndGetState)) {}
+        update_icon_and_get_state_(std::move(update_icon_and_get_state)) {}
 
   const std::string& id() const override { return id_; }
 
@@ -40,20 +40,20 @@ class Notification final : public LobbyNotification {
   State evalState(User&) override {
     const std::shared_ptr<GameSession> session = session_.lock();
     if (!session) return State::finished;  // a login has replaced the session
-    return updateIconAndGetState_(*session, icon_.get());
+    return update_icon_and_get_state_(*session, icon_.get());
   }
 
   // Returns the icon for the notification bar. The first call creates it.
   std::shared_ptr<runtime::DisplayObject> getIcon(unsigned /*width*/, unsigned height) override {
     if (icon_) return icon_;
     icon_ = std::make_shared<Symbol>(gui_, symbol_);
-    constexpr double heightInLayout = 80;  // without the timer below the icon
-    icon_->setScale(height / heightInLayout);
+    constexpr double height_in_layout = 80;  // without the timer below the icon
+    icon_->setScale(height / height_in_layout);
     icon_->setClickable(true);
     icon_->touchableChildren = false;
 
     const std::shared_ptr<GameSession> session = session_.lock();
-    if (session) updateIconAndGetState_(*session, icon_.get());  // fills the new icon
+    if (session) update_icon_and_get_state_(*session, icon_.get());  // fills the new icon
     return icon_;
   }
 
@@ -61,21 +61,21 @@ class Notification final : public LobbyNotification {
   gui::Gui& gui_;
   const std::weak_ptr<GameSession> session_;
   const std::string id_, symbol_;
-  const UpdateIconAndGetState updateIconAndGetState_;
+  const UpdateIconAndGetState update_icon_and_get_state_;
   std::shared_ptr<Symbol> icon_;
 };
 
 // Shows the time until `end`, which is in seconds of the game clock. Does nothing if there is no icon yet.
 void showTimer(const GameSession& session, Symbol* icon, double end) {
   if (!icon) return;
-  const double secondsLeft = end - session.clock.now();
-  icon->textField("lbl_timer").setText(core::FormatClockTimeInterval(secondsLeft * 1000));
+  const double seconds_left = end - session.clock.now();
+  icon->textField("lbl_timer").setText(core::FormatClockTimeInterval(seconds_left * 1000));
 }
 
 State evaluateLottery(GameSession& session, Symbol* icon) {
   const std::optional<double>& end = session.login->lottery_end_time;  // not set if there is no lottery
-  const bool isOpen = end && session.clock.now() <= *end;
-  if (!isOpen) return State::hidden;
+  const bool is_open = end && session.clock.now() <= *end;
+  if (!is_open) return State::hidden;
   showTimer(session, icon, *end);
   return State::shown;
 }
@@ -85,44 +85,44 @@ State evaluateStarterPack(GameSession& session, Symbol*) {
   const User& user = session.user;
   const Record& prices = *session.server_vars.inapp_pricelist;
   const Record& products = runtime::member(prices, StaticConfig::STARTER_PACK_SKU_ID);
-  const bool isForSale = !products.empty();
-  const bool isBeginner = user.league() < LeagueType::MASTERS;
-  const bool hasPack = user.inventoryGenericItem(StaticConfig::STARTER_PACK_SKU_ID);
-  const bool isOffered = isForSale && isBeginner && !user.isDonator() && !hasPack;
-  return isOffered ? State::shown : State::finished;
+  const bool is_for_sale = !products.empty();
+  const bool is_beginner = user.league() < LeagueType::MASTERS;
+  const bool has_pack = user.inventoryGenericItem(StaticConfig::STARTER_PACK_SKU_ID);
+  const bool is_offered = is_for_sale && is_beginner && !user.isDonator() && !has_pack;
+  return is_offered ? State::shown : State::finished;
 }
 
 State evaluateFirstDuel(GameSession& session, Symbol*) {
-  const bool isPassed = session.user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL);
-  return isPassed ? State::finished : State::shown;
+  const bool is_passed = session.user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL);
+  return is_passed ? State::finished : State::shown;
 }
 
 // The icon shows the time until the chest can be opened, and then an exclamation mark.
 State evaluateSecretChest(GameSession& session, Symbol* icon) {
-  const std::optional<double>& unlockTime = session.login->secret_chest_unlock_time;
-  if (!unlockTime) return State::finished;  // there is no chest
+  const std::optional<double>& unlock_time = session.login->secret_chest_unlock_time;
+  if (!unlock_time) return State::finished;  // there is no chest
 
-  const bool isLocked = session.clock.now() <= *unlockTime;
+  const bool is_locked = session.clock.now() <= *unlock_time;
   if (icon) {
-    icon->displayObject("wg_timer").visible = isLocked;
-    icon->textField("lbl_timer").visible = isLocked;
-    icon->displayObject("wg_exclamation").visible = !isLocked;
-    if (isLocked) showTimer(session, icon, *unlockTime);
+    icon->displayObject("wg_timer").visible = is_locked;
+    icon->textField("lbl_timer").visible = is_locked;
+    icon->displayObject("wg_exclamation").visible = !is_locked;
+    if (is_locked) showTimer(session, icon, *unlock_time);
   }
-  return isLocked ? State::shown : State::urgent;
+  return is_locked ? State::shown : State::urgent;
 }
 
 // `type` is a WeeklyEventType. Its notification is hidden while the player can't take part.
 UpdateIconAndGetState weeklyEvent(const char* type) {
   return [type](GameSession& session, Symbol* icon) {
     const WeeklyEvent* event = session.active_weeklyevent();
-    const bool isActive = event && event->type == type;
-    if (!isActive) return State::finished;
+    const bool is_active = event && event->type == type;
+    if (!is_active) return State::finished;
 
-    const bool hasTimer = icon && icon->find("lbl_timer");
-    if (hasTimer) showTimer(session, icon, event->finish_time);
-    const bool canParticipate = session.user.canParticipateInEvent(type);
-    return canParticipate ? State::urgent : State::hidden;
+    const bool has_timer = icon && icon->find("lbl_timer");
+    if (has_timer) showTimer(session, icon, event->finish_time);
+    const bool can_participate = session.user.canParticipateInEvent(type);
+    return can_participate ? State::urgent : State::hidden;
   };
 }
 
@@ -137,24 +137,24 @@ void updateQuestIcon(Symbol& icon, const std::string& id, const QuestTracker& qu
   }
 
   // Quests that don't depend on another one are rewarded with rating.
-  const bool givesRating = !quest.depends_on;
-  icon.displayObject("wg_rating_icon").visible = givesRating;
-  icon.displayObject("wg_catalyst_icon").visible = !givesRating && quest.catalysts_reward > 0;
-  icon.displayObject("wg_coin_icon").visible = !givesRating && quest.softcurrency_reward > 0;
-  icon.displayObject("wg_emerald_icon").visible = !givesRating && quest.hardcurrency_reward > 0;
+  const bool gives_rating = !quest.depends_on;
+  icon.displayObject("wg_rating_icon").visible = gives_rating;
+  icon.displayObject("wg_catalyst_icon").visible = !gives_rating && quest.catalysts_reward > 0;
+  icon.displayObject("wg_coin_icon").visible = !gives_rating && quest.softcurrency_reward > 0;
+  icon.displayObject("wg_emerald_icon").visible = !gives_rating && quest.hardcurrency_reward > 0;
 }
 
 // A quest appears when the reward of the quest that it depends on has been collected. It disappears when its
 // own reward has been collected, or when the day ends.
 State stateOfQuest(const GameSession& session, const QuestTracker& quest) {
-  const bool isDayOver = session.clock.now() >= session.login->next_day_time;
-  if (quest.consumed() || isDayOver) return State::hidden;
+  const bool is_day_over = session.clock.now() >= session.login->next_day_time;
+  if (quest.consumed() || is_day_over) return State::hidden;
 
   if (quest.depends_on) {
     const auto& quests = session.login->daily_quests_tracker;
     const auto previous = quests.find(*quest.depends_on);
-    const bool isPreviousOver = previous != quests.end() && previous->second.consumed();
-    if (!isPreviousOver) return State::hidden;
+    const bool is_previous_over = previous != quests.end() && previous->second.consumed();
+    if (!is_previous_over) return State::hidden;
   }
   return quest.complete() ? State::urgent : State::shown;
 }
@@ -162,28 +162,28 @@ State stateOfQuest(const GameSession& session, const QuestTracker& quest) {
 // Returns the function that is called once a frame for the notification of this quest. It only updates the
 // icon when the quest's progress has changed.
 UpdateIconAndGetState dailyQuest(const std::string& id) {
-  constexpr std::int32_t nothingShown = -1;
-  return [id, shownProgress = nothingShown](GameSession& session, Symbol* icon) mutable {
+  constexpr std::int32_t nothing_shown = -1;
+  return [id, shown_progress = nothing_shown](GameSession& session, Symbol* icon) mutable {
     const QuestTracker& quest = session.login->daily_quests_tracker.at(id);
     const State state = stateOfQuest(session, quest);
     if (state == State::hidden) return state;
 
-    const bool isIconOutdated = icon && quest.progress != shownProgress;
-    if (isIconOutdated) {
-      shownProgress = quest.progress;
+    const bool is_icon_outdated = icon && quest.progress != shown_progress;
+    if (is_icon_outdated) {
+      shown_progress = quest.progress;
       updateQuestIcon(*icon, id, quest);
     }
     return state;
   };
 }
 
-// Offers the lesson about the gold mine. `runningLesson` is the id of the current lesson or "". It is read
+// Offers the lesson about the gold mine. `running_lesson` is the id of the current lesson or "". It is read
 // again in each frame, so the string must exist as long as the notification.
-UpdateIconAndGetState goldMineLesson(const std::string& runningLesson) {
-  return [&runningLesson](GameSession& session, Symbol*) {
-    const bool isAnyRunning = !runningLesson.empty();
-    const bool isOtherRunning = isAnyRunning && runningLesson != TutorialStages::STAGE_BUILD_MINE;
-    if (isOtherRunning) return State::hidden;  // only one can run at a time
+UpdateIconAndGetState goldMineLesson(const std::string& running_lesson) {
+  return [&running_lesson](GameSession& session, Symbol*) {
+    const bool is_any_running = !running_lesson.empty();
+    const bool is_other_running = is_any_running && running_lesson != TutorialStages::STAGE_BUILD_MINE;
+    if (is_other_running) return State::hidden;  // only one can run at a time
     return needsGoldMineLesson(session) ? State::shown : State::finished;
   };
 }
@@ -193,13 +193,13 @@ UpdateIconAndGetState goldMineLesson(const std::string& runningLesson) {
 bool needsGoldMineLesson(const GameSession& session) {
   const User& user = session.user;
   if (user.tutorialStagePassed(TutorialStages::STAGE_BUILD_MINE)) return false;
-  const bool hasMine = user.inventoryBuilding(BuildingType::GOLDMINE);
-  if (hasMine) return false;
+  const bool has_mine = user.inventoryBuilding(BuildingType::GOLDMINE);
+  if (has_mine) return false;
 
   const auto& prices = session.server_vars.shop_pricelist;
   const auto price = prices.find(BuildingType::GOLDMINE);
-  const bool isForSale = price != prices.end();
-  return isForSale && user.softCurrency() >= price->second.price;
+  const bool is_for_sale = price != prices.end();
+  return is_for_sale && user.softCurrency() >= price->second.price;
 }
 
 std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(

@@ -24,9 +24,9 @@ Panel_LobbyTop::Panel_LobbyTop(Gui& gui) : Symbol(gui, "asset_dlg_topbar") {
 
 void Panel_LobbyTop::setScreenName(std::optional<std::string_view> name) {
   btn_achievements.visible = name.has_value();
-  const bool hasCaption = name && !name->empty();
-  wg_screen_name_pad_.visible = hasCaption;
-  lbl_screen_name_.visible = hasCaption;
+  const bool has_caption = name && !name->empty();
+  wg_screen_name_pad_.visible = has_caption;
+  lbl_screen_name_.visible = has_caption;
   if (name) lbl_screen_name_.setText(*name);
 }
 
@@ -61,9 +61,9 @@ void Panel_LobbyTop::showBalances(const User& user) {
   const std::int64_t coins = softcurrency_ctrl_->value();
   if (softcurrency_ != coins) {
     softcurrency_ = coins;
-    constexpr std::size_t mostCharacters = 11;
+    constexpr std::size_t most_characters = 11;
     const std::string amount =
-        core::FormatAndFitValue(static_cast<std::uint32_t>(coins), mostCharacters, core::is_price);
+        core::FormatAndFitValue(static_cast<std::uint32_t>(coins), most_characters, core::is_price);
     btn_soft_currency.setText(coins > 0 ? amount : zero);
   }
 }
@@ -75,16 +75,16 @@ void Panel_LobbyTop::fillupPlayerBlock(User& user) {
     lbl_rating_.setText(gui.language.tr("РЕЙТИНГ: %1", "RATING: %1", {core::FormatPrice(rating)}));
   }
 
-  const std::optional<double> vipEnd = user.vipEndsTime();  // not set if the player isn't VIP
-  lbl_vip_timer_.visible = vipEnd.has_value();
-  btn_vip.visible = vipEnd.has_value();
-  if (vipEnd) showVipTime(*vipEnd);
+  const std::optional<double> vip_end = user.vipEndsTime();  // not set if the player isn't VIP
+  lbl_vip_timer_.visible = vip_end.has_value();
+  btn_vip.visible = vip_end.has_value();
+  if (vip_end) showVipTime(*vip_end);
 
   const std::uint32_t rank = user.militaryRank();
   if (last_filled_rank_ != rank) {
     last_filled_rank_ = rank;
-    const std::string_view rankName = gui.language.tr(MilitaryRankType::names.at(rank));
-    lbl_rank_.setText(gui.language.tr("Звание: %1", "Rank: %1", {runtime::capitalized(rankName)}));
+    const std::string_view rank_name = gui.language.tr(MilitaryRankType::names.at(rank));
+    lbl_rank_.setText(gui.language.tr("Звание: %1", "Rank: %1", {runtime::capitalized(rank_name)}));
     fillupRankIcon(wg_rank_icon_, rank);
   }
 
@@ -94,13 +94,13 @@ void Panel_LobbyTop::fillupPlayerBlock(User& user) {
 
 // Shows how many days are left until the VIP account ends, such as "3D".
 void Panel_LobbyTop::showVipTime(double end) {
-  constexpr double secondsPerDay = 86400;
-  const double secondsLeft = std::max(0.0, end - gui.loop.clock.now());
-  const int daysLeft = static_cast<int>(std::ceil(secondsLeft / secondsPerDay));
-  if (vip_days_ == daysLeft) return;
+  constexpr double seconds_per_day = 86400;
+  const double seconds_left = std::max(0.0, end - gui.loop.clock.now());
+  const int days_left = static_cast<int>(std::ceil(seconds_left / seconds_per_day));
+  if (vip_days_ == days_left) return;
 
-  vip_days_ = daysLeft;
-  lbl_vip_timer_.setText(core::FormatRemainingTimeInShortFormCeil(gui.language, secondsLeft * 1000));
+  vip_days_ = days_left;
+  lbl_vip_timer_.setText(core::FormatRemainingTimeInShortFormCeil(gui.language, seconds_left * 1000));
 }
 
 void Panel_LobbyTop::fillupClanBlock(const Clan& clan) {
@@ -130,15 +130,15 @@ void Panel_LobbyTop::fillupUserName(const std::string& name) {
   if (words.size() > 2) words.resize(2);
 
   // Truncates the words until the name fits.
-  for (std::size_t longestWord = 14; longestWord > 3; --longestWord) {
-    for (std::string& word : words) word = core::TruncateNamePart(word, longestWord);
+  for (std::size_t longest_word = 14; longest_word > 3; --longest_word) {
+    for (std::string& word : words) word = core::TruncateNamePart(word, longest_word);
     lbl_player_name_.setText(runtime::join(words, "\n"));
     if (lbl_player_name_.fits()) break;
   }
 
   // The layout has room for two lines. A single one is centred there.
-  const bool isSingleLine = words.size() < 2;
-  if (isSingleLine) {
+  const bool is_single_line = words.size() < 2;
+  if (is_single_line) {
     lbl_player_name_.alignVertically();
   } else {
     lbl_player_name_.restoreAlignment();
@@ -148,8 +148,8 @@ void Panel_LobbyTop::fillupUserName(const std::string& name) {
 void Panel_LobbyTop::replaceAvatar(const User& user) {
   const std::string& qvuid = user.qvuid();
   const std::string url = platform::StaticConfig::GetAvatarUrl(qvuid, user.personalData().avatar_url);
-  const std::uint32_t loginPlatform = User::LoginPlatformFromQVUID(qvuid);  // its icon is in the corner
-  const auto avatar = createTriangleAvatarWidget(gui, url, loginPlatform);
+  const std::uint32_t login_platform = User::LoginPlatformFromQVUID(qvuid);  // its icon is in the corner
+  const auto avatar = createTriangleAvatarWidget(gui, url, login_platform);
   btn_player_info.replaceChildUnder(avatar, "wg_avatar", wg_avatar_frame_);
 }
 

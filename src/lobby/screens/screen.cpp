@@ -8,22 +8,22 @@
 
 namespace lobby {
 
-static constexpr char backgroundName[] = "wg_room";  // the child with the picture of a room
+static constexpr char background_name[] = "wg_room";  // the child with the picture of a room
 
 // Resizes the picture of a room behind the controls. It extends from the top panel to the lowest row of
 // buttons.
-static void fillRoom(Symbol& wg_room, double screenHeight) {
-  constexpr double topPanelHeight = 84, buttonsHeight = 92;
-  const double roomHeight = screenHeight - topPanelHeight - buttonsHeight;
-  wg_room.y = topPanelHeight;
+static void fillRoom(Symbol& wg_room, double screen_height) {
+  constexpr double top_panel_height = 84, buttons_height = 92;
+  const double room_height = screen_height - top_panel_height - buttons_height;
+  wg_room.y = top_panel_height;
 
   runtime::DisplayObject& view = wg_room.displayObject("wg_view");
-  SetHeightProportionally(view, roomHeight);
-  constexpr double centerX = 640;  // screens are 1280 wide
-  view.x = centerX - view.width() / 2;
+  SetHeightProportionally(view, room_height);
+  constexpr double center_x = 640;  // screens are 1280 wide
+  view.x = center_x - view.width() / 2;
 
-  runtime::DisplayObject& bottomEdge = wg_room.displayObject("wg_edge");  // a strip that covers the edge
-  bottomEdge.y = roomHeight - bottomEdge.height() / 2;
+  runtime::DisplayObject& bottom_edge = wg_room.displayObject("wg_edge");  // a strip that covers the edge
+  bottom_edge.y = room_height - bottom_edge.height() / 2;
 }
 
 // Reads the layout's attributes `center` and `bottom`, which layoutControls uses.
@@ -45,32 +45,32 @@ Screen::Screen(Gui& gui, const std::string& layout) : Symbol(gui, layout) {
 double Screen::contentCenter() const {
   runtime::Rectangle content;
   for (const auto& child : children()) {
-    const bool isBackground = child->name == backgroundName;
-    const bool isAtBottom = runtime::holds(at_bottom_, child.get());
-    if (isBackground || isAtBottom) continue;
+    const bool is_background = child->name == background_name;
+    const bool is_at_bottom = runtime::holds(at_bottom_, child.get());
+    if (is_background || is_at_bottom) continue;
     content = content.united(child->getBounds(this));
   }
   return content.center().y;
 }
 
 void Screen::layoutControls(double height) {
-  double newShift = 0;  // how far the content is moved from its place in the layout
-  const bool isCentered = relative_center_ > 0;
-  if (isCentered) {
-    const double newCenter = relative_center_ * height;
-    newShift = newCenter - center_in_layout_;
+  double new_shift = 0;  // how far the content is moved from its place in the layout
+  const bool is_centered = relative_center_ > 0;
+  if (is_centered) {
+    const double new_center = relative_center_ * height;
+    new_shift = new_center - center_in_layout_;
   }
 
   for (const auto& child : children()) {
-    if (child->name == backgroundName) {
+    if (child->name == background_name) {
       fillRoom(dynamic_cast<Symbol&>(*child), height);
     } else if (runtime::holds(at_bottom_, child.get())) {
-      MoveByBottom(*child, height - bottomOffset);
+      MoveByBottom(*child, height - bottom_offset);
     } else {
-      child->y += newShift - current_shift_;  // the previous call has already moved it by `current_shift_`
+      child->y += new_shift - current_shift_;  // the previous call has already moved it by `current_shift_`
     }
   }
-  current_shift_ = newShift;
+  current_shift_ = new_shift;
 }
 
 }  // namespace lobby

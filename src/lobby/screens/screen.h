@@ -25,7 +25,7 @@ class Screen : public Symbol {
  protected:
   Screen(Gui& gui, const std::string& layout);
 
-  static constexpr double bottomOffset = 20;  // distance of the lowest children from the bottom edge
+  static constexpr double bottom_offset = 20;  // distance of the lowest children from the bottom edge
 
  private:
   double contentCenter() const;

@@ -29,18 +29,18 @@ void Screen_Arena::fillup(OfferCallback player_info_fn, OfferCallback accept_off
 }
 
 void Screen_Arena::setSlots(const Offers& offers) {
-  bool isEmpty = true;
+  bool is_empty = true;
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     const Slot& slot = wg_slots_[i];
-    const bool hasOffer = i < offers.size() && offers[i];
-    slot.symbol.visible = hasOffer;
-    if (!hasOffer) continue;
+    const bool has_offer = i < offers.size() && offers[i];
+    slot.symbol.visible = has_offer;
+    if (!has_offer) continue;
 
-    isEmpty = false;
+    is_empty = false;
     showOffer(slot, *offers[i]);
   }
-  lbl_note_.visible = isEmpty;
-  wg_empty_.visible = isEmpty;
+  lbl_note_.visible = is_empty;
+  wg_empty_.visible = is_empty;
 }
 
 void Screen_Arena::showOffer(const Slot& slot, const ArenaOffer& offer) {

@@ -8,7 +8,7 @@
 
 namespace lobby {
 
-static constexpr std::size_t perPage = 3;
+static constexpr std::size_t per_page = 3;
 
 Screen_Bank::Screen_Bank(Gui& gui)
     : Screen(gui, "asset_dlg_bank"),
@@ -17,11 +17,11 @@ Screen_Bank::Screen_Bank(Gui& gui)
           PageNavigationWidget::GenerateUniformPages(/*numPages=*/2),
           PageNavigationWidget::Direction::horizontal,
           [this](double /*position*/, int page) { showPage(static_cast<std::size_t>(page)); })) {
-  int startFrame = 0;
+  int start_frame = 0;
   for (Slot& slot : wg_slots_) {
-    startFrame += 3;  // different for each, so that the emeralds don't turn in step
+    start_frame += 3;  // different for each, so that the emeralds don't turn in step
     runtime::Clip& emerald = slot.symbol.child("wg_emerald_icon");
-    emerald.setCurrentFrame(startFrame);
+    emerald.setCurrentFrame(start_frame);
     slot.btn_buy.onClick([this, &slot] { on_purchase_attempt_(active_sku_list_.at(slot.product_index)); });
     slot.btn_gift_info.onClick([this, &slot] {
       const int size = giftOf(slot.product_index);
@@ -38,10 +38,10 @@ std::optional<std::string_view> Screen_Bank::title() const { return gui.language
 static std::string productLines(const std::string& title) {
   std::string lines;
   for (const std::string& word : runtime::split(title, " ")) {
-    const bool isNumber = !word.empty() && word[0] >= '0' && word[0] <= '9';
+    const bool is_number = !word.empty() && word[0] >= '0' && word[0] <= '9';
     if (lines.empty()) {
       lines = word;
-    } else if (isNumber) {
+    } else if (is_number) {
       lines += " " + word;  // the next digits of the same number
     } else {
       return lines + "\n" + word;
@@ -61,29 +61,29 @@ void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, A
   btn_rewads_x2.setText(gui.language.tr("+%1", "+%1 FREE!", {session.server_vars.REWADS_EMERALDS_REWARD}));
 
   hideDragonEggPrize();
-  const bool isEggReady = session.login->dragonegg_regen_time < session.clock.now();
-  wg_dragonegg.visible = isEggReady;
-  wg_broken_.visible = !isEggReady;
+  const bool is_egg_ready = session.login->dragonegg_regen_time < session.clock.now();
+  wg_dragonegg.visible = is_egg_ready;
+  wg_broken_.visible = !is_egg_ready;
 
-  const bool hasSeveralPages = sku_list.size() > perPage;
-  wg_pages_.visible = hasSeveralPages;
-  displayObject("wg_navigation_bar").visible = hasSeveralPages;
+  const bool has_several_pages = sku_list.size() > per_page;
+  wg_pages_.visible = has_several_pages;
+  displayObject("wg_navigation_bar").visible = has_several_pages;
   wg_pages_.showPageAgain();  // calls showPage
 }
 
 int Screen_Bank::giftOf(std::size_t product) const {
-  constexpr int noGift = -1;
-  if (product >= gifts_.size()) return noGift;
+  constexpr int no_gift = -1;
+  if (product >= gifts_.size()) return no_gift;
   return gifts_[product];
 }
 
 void Screen_Bank::showPage(std::size_t page) {
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
-    slot.product_index = page * perPage + i;
-    const bool hasProduct = slot.product_index < active_sku_list_.size();
-    slot.symbol.visible = hasProduct;
-    if (hasProduct) showProduct(slot);
+    slot.product_index = page * per_page + i;
+    const bool has_product = slot.product_index < active_sku_list_.size();
+    slot.symbol.visible = has_product;
+    if (has_product) showProduct(slot);
   }
 }
 
@@ -95,16 +95,16 @@ void Screen_Bank::showProduct(Slot& slot) {
     slot.heap[i]->visible = i < slot.product_index;  // larger products, which come later, show more emeralds
   }
 
-  const int giftSize = giftOf(slot.product_index);
-  slot.wg_gacha_block.visible = giftSize >= 0;
+  const int gift_size = giftOf(slot.product_index);
+  slot.wg_gacha_block.visible = gift_size >= 0;
   for (int size = 0; size < 3; ++size) {  // small, medium, big
-    slot.gifts[size]->visible = size == giftSize;
+    slot.gifts[size]->visible = size == gift_size;
   }
 
   // The bonus is shown as a percentage of the emeralds that are paid for.
-  const bool hasBonus = sku.bonus_amount > 0 && sku.base_amount > 0;
-  slot.wg_discount.visible = hasBonus;
-  if (hasBonus) {
+  const bool has_bonus = sku.bonus_amount > 0 && sku.base_amount > 0;
+  slot.wg_discount.visible = has_bonus;
+  if (has_bonus) {
     const std::uint64_t percent = std::uint64_t{100} * sku.bonus_amount / sku.base_amount;
     slot.lbl_discount.setText(gui.language.tr("%1%\nбесплатно", "%1%\nfor free", {percent}));
   }
@@ -118,14 +118,14 @@ void Screen_Bank::startDragonEggAnim(std::function<void()> on_finish) {
   wg_prize_.visible = true;
 
   constexpr double duration = 1.5;
-  auto showPrize = [this, on_finish = std::move(on_finish)](double progress) {
+  auto show_prize = [this, on_finish = std::move(on_finish)](double progress) {
     wg_glow_.alpha = progress;
     wg_prize_.alpha = progress;
     if (progress < 1) return;
     gui.sounds.Play("win");
     on_finish();
   };
-  gui.loop.task.process(std::move(showPrize), duration);
+  gui.loop.task.process(std::move(show_prize), duration);
 }
 
 void Screen_Bank::hideDragonEggPrize() {

@@ -8,8 +8,8 @@
 namespace lobby {
 
 // In seconds: the pause between two cards that appear, and both halves of turning a card over
-static constexpr double slotDelay = 0.1, backDuration = 0.3, faceDuration = 0.35;
-static constexpr char animationTask[] = "booster opening";
+static constexpr double slot_delay = 0.1, back_duration = 0.3, face_duration = 0.35;
+static constexpr char animation_task[] = "booster opening";
 
 Screen_Booster::Screen_Booster(Gui& gui) : Screen(gui, "asset_dlg_booster_content") {
   for (std::size_t i = 0; i < slots_.size(); ++i) {
@@ -17,7 +17,7 @@ Screen_Booster::Screen_Booster(Gui& gui) : Screen(gui, "asset_dlg_booster_conten
   }
 }
 
-Screen_Booster::~Screen_Booster() { gui.loop.task.stop(animationTask); }
+Screen_Booster::~Screen_Booster() { gui.loop.task.stop(animation_task); }
 
 std::optional<std::string_view> Screen_Booster::title() const { return gui.language.tr("БУСТЕР", "BOOSTER"); }
 
@@ -60,8 +60,8 @@ void Screen_Booster::fillSlot(Slot& slot, ItemIcons& icons, const InventorySpeci
   slot.face = icons.createIcon(*sku, place.width, place.height, &card);
   slot.face->visible = false;
   const runtime::Point center = place.center();
-  constexpr int behindOthers = 0;  // index among the slot's children
-  slot.symbol.addChild(slot.face, "frontside", center.x, center.y, behindOthers);
+  constexpr int behind_others = 0;  // index among the slot's children
+  slot.symbol.addChild(slot.face, "frontside", center.x, center.y, behind_others);
   slot.lbl_name.setText(sku->name);
 }
 
@@ -76,7 +76,7 @@ void Screen_Booster::startAnimation() {
   start_ = gui.loop.clock.now();
   booster_anim_->playback.start(start_);
   // Calls `update` once a frame, until it returns false.
-  gui.loop.task.runNamedEachFrame(animationTask, [this] { return update(); });
+  gui.loop.task.runNamedEachFrame(animation_task, [this] { return update(); });
 }
 
 void Screen_Booster::showAll() {
@@ -86,7 +86,7 @@ void Screen_Booster::showAll() {
 }
 
 void Screen_Booster::cleanup() {
-  gui.loop.task.stop(animationTask);
+  gui.loop.task.stop(animation_task);
   if (booster_anim_) wg_anim_pad_.removeChild(*booster_anim_);
   booster_anim_ = nullptr;
 }
@@ -94,30 +94,30 @@ void Screen_Booster::cleanup() {
 // Called once a frame until all cards are face up. Then returns false.
 bool Screen_Booster::update() {
   const double passed = gui.loop.clock.now() - start_;  // seconds; after showAll, more than all steps take
-  double stepStart = booster_anim_->duration();         // when the next step below begins, also in seconds
+  double step_start = booster_anim_->duration();        // when the next step below begins, also in seconds
   booster_anim_->update();
 
   // Once the booster is open, its cards appear one after the other.
   for (Slot& slot : slots_) {
-    const bool isDue = passed >= stepStart;
-    if (isDue && !slot.symbol.visible) {
+    const bool is_due = passed >= step_start;
+    if (is_due && !slot.symbol.visible) {
       slot.symbol.visible = true;
-      const bool isSkipped = passed >= stepStart + slotDelay;  // then all cards appear at once, silently
-      if (!isSkipped) gui.sounds.Play("booster_card");
+      const bool is_skipped = passed >= step_start + slot_delay;  // then all cards appear at once, silently
+      if (!is_skipped) gui.sounds.Play("booster_card");
     }
-    stepStart += slotDelay;
+    step_start += slot_delay;
   }
-  const bool areAllVisible = passed >= stepStart;
-  if (!areAllVisible) return true;
+  const bool are_all_visible = passed >= step_start;
+  if (!are_all_visible) return true;
 
   // Then they are turned over, each after the previous one.
   lbl_info.visible = true;
   for (Slot& slot : slots_) {
     if (slot.face) {
-      turn(slot, /*seconds=*/passed - stepStart);
+      turn(slot, /*seconds=*/passed - step_start);
       if (!isFaceUp(slot)) return true;
     }
-    stepStart += backDuration + faceDuration;
+    step_start += back_duration + face_duration;
   }
 
   btn_back.setEnabled(true);
@@ -130,26 +130,26 @@ void Screen_Booster::turn(Slot& slot, double seconds) {
   if (isFaceUp(slot)) return;
 
   // First, the back gets narrower.
-  if (seconds < backDuration) {
-    const double progress = std::max(seconds, 0.0) / backDuration;
+  if (seconds < back_duration) {
+    const double progress = std::max(seconds, 0.0) / back_duration;
     slot.wg_backside.scaleX = core::easing::circ_in(1 - progress);
     return;
   }
   if (slot.wg_backside.visible) {
     slot.wg_backside.visible = false;
     slot.face->visible = true;
-    const bool isSkipped = seconds >= backDuration + faceDuration;
-    if (!isSkipped) gui.sounds.Play("restocking");
+    const bool is_skipped = seconds >= back_duration + face_duration;
+    if (!is_skipped) gui.sounds.Play("restocking");
   }
 
   // Then the face gets wider, with a flash.
-  const double progress = std::min((seconds - backDuration) / faceDuration, 1.0);
+  const double progress = std::min((seconds - back_duration) / face_duration, 1.0);
   slot.face->scaleX = slot.face->scaleY * core::easing::circ_out(progress);
-  const double flashScale = 0.6 + 0.5 * progress;
+  const double flash_scale = 0.6 + 0.5 * progress;
   slot.wg_flash.visible = progress < 1;
   slot.wg_flash.alpha = 1 - progress * progress;
-  slot.wg_flash.scaleX = flashScale;
-  slot.wg_flash.scaleY = flashScale;
+  slot.wg_flash.scaleX = flash_scale;
+  slot.wg_flash.scaleY = flash_scale;
   if (progress < 1) return;
 
   slot.lbl_name.visible = true;

@@ -23,13 +23,13 @@ void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variabl
   wg_scroll_icon_.visible = !unit_mode;
   wg_scrolls_.visible = !unit_mode;
 
-  const std::uint32_t highestLevel = cardMaxLevel(variables, card.sku()) + 1;  // players count from 1
+  const std::uint32_t highest_level = cardMaxLevel(variables, card.sku()) + 1;  // players count from 1
   if (unit_mode) {
     lbl_info_.setText(gui.language.tr(
         "Внимание: в апгрейде участвуют только углы карт, отличные от нуля.\n\nМаксимальный уровень: %1.",
-        "Attention: only corners above 0 can be upgraded.\n\nHighest level: %1.", {highestLevel}));
+        "Attention: only corners above 0 can be upgraded.\n\nHighest level: %1.", {highest_level}));
   } else {
-    lbl_info_.setText(gui.language.tr("Максимальный уровень: %1.", "Highest level: %1.", {highestLevel}));
+    lbl_info_.setText(gui.language.tr("Максимальный уровень: %1.", "Highest level: %1.", {highest_level}));
   }
   fillupCardPlaceholder(wg_source_card_, icons, card);
 
@@ -40,11 +40,11 @@ void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variabl
   lbl_catalysts_required_.visible = upgrade.catalysts > 1;
   setChances(upgrade.chance, upgrade.downgrade_chance);
 
-  const bool isPossible = upgrade.price > 0;  // 0 if the card can't be upgraded now
-  wg_downgrade_.visible = isPossible && upgrade.downgrade_chance > 0;
+  const bool is_possible = upgrade.price > 0;  // 0 if the card can't be upgraded now
+  wg_downgrade_.visible = is_possible && upgrade.downgrade_chance > 0;
   lbl_price_value_.setText(core::FormatPrice(upgrade.price));
   btn_upgrade.visible = true;
-  btn_upgrade.setEnabled(isPossible);
+  btn_upgrade.setEnabled(is_possible);
   wg_gears_anim_.visible = true;
   wg_gears_anim_.alpha = 0;  // setGearsTurning fades the gears in during an attempt
 }
@@ -79,12 +79,12 @@ void Screen_CardUpgrade::update() {
 
   // Adjacent gears turn in opposite directions, hence the signs. The more teeth, the slower a gear turns.
   static constexpr std::array<double, 3> teeth{-12, 16, -9};
-  static constexpr std::array<double, 3> startAngles{0, 0, 0.35};  // in radians, so that the teeth interlock
+  static constexpr std::array<double, 3> start_angles{0, 0, 0.35};  // in radians, so that the teeth interlock
   constexpr double speed = 16;  // a gear with one tooth would turn by 16 radians a second
   const double seconds = gui.loop.clock.now();
   for (std::size_t i = 0; i < wg_gears_.size(); ++i) {
     const double turned = speed * seconds / teeth[i];
-    wg_gears_[i]->rotation = startAngles[i] + turned;
+    wg_gears_[i]->rotation = start_angles[i] + turned;
   }
 }
 

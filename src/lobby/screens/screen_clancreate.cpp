@@ -52,8 +52,8 @@ std::optional<std::string_view> Screen_ClanCreate::title() const {
 
 void Screen_ClanCreate::fillup() {
   for (std::size_t i = 0; i < insignia_indices_.size(); ++i) {
-    const double randomIndex = random_.next() * insignia_maximums[i];  // `next` returns less than 1
-    insignia_indices_[i] = static_cast<std::uint32_t>(randomIndex);
+    const double random_index = random_.next() * insignia_maximums[i];  // `next` returns less than 1
+    insignia_indices_[i] = static_cast<std::uint32_t>(random_index);
   }
   updateInsignia();
   updateFaction();
@@ -90,8 +90,8 @@ void Screen_ClanCreate::showLogo(std::size_t part) {
   constexpr double size = 140;
   const auto logo = ClanInsigniaGenerator::CreateLogoUsingCode(gui, insignia_code_, size, size);
   for (std::size_t i = 0; i < wg_logo_parts_.size(); ++i) {
-    const bool isOtherPart = i != part;  // the logo's children are its parts, in the same order
-    if (isOtherPart) logo->childAt(static_cast<int>(i)).color = runtime::Color(0x87766C);
+    const bool is_other_part = i != part;  // the logo's children are its parts, in the same order
+    if (is_other_part) logo->childAt(static_cast<int>(i)).color = runtime::Color(0x87766C);
   }
   Symbol& selector = wg_logo_parts_[part].selector;
   const runtime::DisplayObject& wg_logo = selector.displayObject("wg_logo");  // marks the logo's place
@@ -109,10 +109,10 @@ void Screen_ClanCreate::updateFaction() {
   }
 
   const std::string_view building = gui.language.tr(factions[faction_id_].building);
-  const std::string_view forbiddenElement = gui.language.tr(factions[faction_id_].forbidden);
+  const std::string_view forbidden_element = gui.language.tr(factions[faction_id_].forbidden);
   lbl_faction_info_.setText(gui.language.tr(
       "СПЕЦПОСТРОЙКА: %1\nНЕТ КАРТ %2 В АЛТАРЕ И ВОЕНТОРГЕ",
-      "SPECIAL BUILDING: %1\nNO %2 CARDS AT THE ALTAR OR IN THE CLAN SHOP", {building, forbiddenElement}));
+      "SPECIAL BUILDING: %1\nNO %2 CARDS AT THE ALTAR OR IN THE CLAN SHOP", {building, forbidden_element}));
 }
 
 }  // namespace lobby

@@ -34,8 +34,8 @@ std::optional<std::string_view> Screen_Clanhall::title() const {
 
 void Screen_Clanhall::fillup(const GameSession& session) {
   const Clan& clan = *session.user_clan();
-  const bool isLeader = clan.leader_qvuid == session.user.qvuid();
-  for (const Site& site : sites) showSite(site, clan, isLeader);
+  const bool is_leader = clan.leader_qvuid == session.user.qvuid();
+  for (const Site& site : sites) showSite(site, clan, is_leader);
   treasury_ctrl_ = std::make_unique<IntegerCounterController>(session.clock, clan.softcurrency);
   update(session);
 }
@@ -49,23 +49,23 @@ static void showAltar(Symbol& altar, std::uint32_t faction) {
 }
 
 // Shows the building with its level. If the clan doesn't have it, shows the leader the button that builds it.
-void Screen_Clanhall::showSite(const Site& site, const Clan& clan, bool isLeader) {
+void Screen_Clanhall::showSite(const Site& site, const Clan& clan, bool is_leader) {
   if (site.id == ClanBuildingType::ALTAR) showAltar(site.cell, clan.faction);
   const InventoryBuilding* building = clan.inventoryBuilding(site.id);
   site.cell.visible = building != nullptr;
-  if (site.selector) site.selector->visible = isLeader && !building;
+  if (site.selector) site.selector->visible = is_leader && !building;
   if (!building) return;
 
-  const std::uint32_t shownLevel = building->level() + 1;  // levels are stored from 0, but shown from 1
-  site.cell.textField("lbl_title").setText(building->sku().name + " " + std::to_string(shownLevel));
+  const std::uint32_t shown_level = building->level() + 1;  // levels are stored from 0, but shown from 1
+  site.cell.textField("lbl_title").setText(building->sku().name + " " + std::to_string(shown_level));
 }
 
 void Screen_Clanhall::update(const GameSession& session) {
   const Clan* clan = session.user_clan();
   if (!clan || !treasury_ctrl_) return;  // the player has just left the clan, or nothing is shown yet
   treasury_ctrl_->setTarget(clan->softcurrency);
-  const auto shownCoins = static_cast<std::uint32_t>(treasury_ctrl_->value());  // counts up or down
-  lbl_treasury_amount_.setText(core::FormatPrice(shownCoins));
+  const auto shown_coins = static_cast<std::uint32_t>(treasury_ctrl_->value());  // counts up or down
+  lbl_treasury_amount_.setText(core::FormatPrice(shown_coins));
 }
 
 }  // namespace lobby

@@ -34,7 +34,7 @@ class Screen_Clanhall : public Screen {
   const std::vector<Site> sites;
 
  private:
-  void showSite(const Site& site, const Clan& clan, bool isLeader);
+  void showSite(const Site& site, const Clan& clan, bool is_leader);
 
   TextField& lbl_treasury_amount_ = child("wg_treasury_block.lbl_treasury_amount");
   std::unique_ptr<IntegerCounterController> treasury_ctrl_;  // null before the first `fillup`

@@ -33,11 +33,11 @@ void Screen_ClanInfo::fillup(const GameSession& session, const Clan& clan,
   members_ = *clan.members;
   sortMembers();
 
-  const bool isLeader = leader_qvuid_ == session.user.qvuid();
-  const bool canTakeLeadership = !isLeader && clan.leaderAbsentTooLong();
-  btn_take_leadership.visible = canTakeLeadership;
-  lbl_notice_.visible = !canTakeLeadership;
-  btn_leave_clan.setEnabled(!isLeader);
+  const bool is_leader = leader_qvuid_ == session.user.qvuid();
+  const bool can_take_leadership = !is_leader && clan.leaderAbsentTooLong();
+  btn_take_leadership.visible = can_take_leadership;
+  lbl_notice_.visible = !can_take_leadership;
+  btn_leave_clan.setEnabled(!is_leader);
 
   fillupClanStatsPage(wg_stats_mgr_, clan, gui.language);
   fillupClanBrief(symbol("wg_clan"), clan);
@@ -50,11 +50,11 @@ void Screen_ClanInfo::fillup(const GameSession& session, const Clan& clan,
 // Sorts the members by their donations, the largest first. The leader stays at the top.
 void Screen_ClanInfo::sortMembers() {
   if (members_.empty()) return;
-  const auto hasDonatedMore = [](const ClanMember& one, const ClanMember& other) {
+  const auto has_donated_more = [](const ClanMember& one, const ClanMember& other) {
     return one.deposit > other.deposit;
   };
-  const auto secondMember = members_.begin() + 1;
-  std::stable_sort(secondMember, members_.end(), hasDonatedMore);
+  const auto second_member = members_.begin() + 1;
+  std::stable_sort(second_member, members_.end(), has_donated_more);
 }
 
 void Screen_ClanInfo::showPage(std::size_t page) {
@@ -62,9 +62,9 @@ void Screen_ClanInfo::showPage(std::size_t page) {
   for (std::size_t i = 0; i < wg_memberlist_.size(); ++i) {
     const Row& row = wg_memberlist_[i];
     const std::size_t index = page_offset_ + i;
-    const bool hasMember = index < members_.size();
-    row.symbol.visible = hasMember;
-    if (hasMember) showMember(row, index);
+    const bool has_member = index < members_.size();
+    row.symbol.visible = has_member;
+    if (has_member) showMember(row, index);
   }
 }
 

@@ -27,9 +27,9 @@ static constexpr ClanLogEntryType known_entry_types[] = {
 
 // Returns null for entries of unknown types.
 static const char* groupOf(const Record& entry) {
-  const std::string entryType = toText(member(entry, "type"));
+  const std::string entry_type = toText(member(entry, "type"));
   for (const ClanLogEntryType& known : known_entry_types) {
-    if (known.type == entryType) return known.group;
+    if (known.type == entry_type) return known.group;
   }
   return nullptr;
 }
@@ -37,12 +37,12 @@ static const char* groupOf(const Record& entry) {
 Screen_ClanLog::Screen_ClanLog(Gui& gui) : Screen(gui, "asset_dlg_clan_log") {
   // Entries about wars that are over have a button for watching the war.
   for (std::size_t i = 0; i < wg_rows_.size(); ++i) {
-    const auto watchWar = [this, i] {
+    const auto watch_war = [this, i] {
       const Record& entry = entries_->at(page_offset_ + i);
       on_entry_button_click_fn_(entry);
     };
-    wg_rows_[i]->button("wg_warvictory.btn_goto").onClick(watchWar);
-    wg_rows_[i]->button("wg_wardefeat.btn_goto").onClick(watchWar);
+    wg_rows_[i]->button("wg_warvictory.btn_goto").onClick(watch_war);
+    wg_rows_[i]->button("wg_wardefeat.btn_goto").onClick(watch_war);
   }
 }
 
@@ -56,8 +56,8 @@ void Screen_ClanLog::fillup(const GameSession& session, const Record& raw_entrie
   on_entry_button_click_fn_ = std::move(on_entry_button_click_fn);
   Record entries = Record::array();
   for (const Record& entry : raw_entries) {
-    const bool isKnown = groupOf(entry) != nullptr;
-    if (isKnown) entries.push_back(entry);
+    const bool is_known = groupOf(entry) != nullptr;
+    if (is_known) entries.push_back(entry);
   }
   entries_ = runtime::share(std::move(entries));
   // Creates the marks that turn the pages, and shows one of the pages.
@@ -70,9 +70,9 @@ void Screen_ClanLog::showPage(std::size_t page) {
   page_offset_ = page * wg_rows_.size();
   for (std::size_t i = 0; i < wg_rows_.size(); ++i) {
     const std::size_t index = page_offset_ + i;
-    const bool hasEntry = index < entries_->size();
-    wg_rows_[i]->visible = hasEntry;
-    if (hasEntry) showEntry(*wg_rows_[i], (*entries_)[index]);
+    const bool has_entry = index < entries_->size();
+    wg_rows_[i]->visible = has_entry;
+    if (has_entry) showEntry(*wg_rows_[i], (*entries_)[index]);
   }
 }
 
@@ -84,14 +84,14 @@ void Screen_ClanLog::showEntry(Symbol& row, const Record& entry) {
   }
 
   const double age = session_->serverTime() - runtime::toNumber(member(entry, "unixtime_ms"));
-  const std::string shownAge =
+  const std::string shown_age =
       core::FormatRemainingTimeInShortForm(gui.language, std::max(age, 0.0), /*longUnits=*/true);
-  row.textField("lbl_date").setText(shownAge);  // such as "3 d."
+  row.textField("lbl_date").setText(shown_age);  // such as "3 d."
 
   const Clan* clan = session_->user_clan();
-  const bool hasLeader = clan && !clan->leader_qvuid.empty();
-  const bool isByLeader = hasLeader && toText(member(entry, "qvuid")) == clan->leader_qvuid;
-  row.displayObject("wg_leader_mark").visible = isByLeader;
+  const bool has_leader = clan && !clan->leader_qvuid.empty();
+  const bool is_by_leader = has_leader && toText(member(entry, "qvuid")) == clan->leader_qvuid;
+  row.displayObject("wg_leader_mark").visible = is_by_leader;
   showDetails(row.symbol(group), group, entry);
 }
 
@@ -113,11 +113,11 @@ void Screen_ClanLog::showDetails(Symbol& wg_group, std::string_view group, const
     wg_group.textField("lbl_building").setText(buildingText(entry));
     wg_group.textField("lbl_amount").setText(amountIn(entry, "price"));
   } else if (group == "wg_newrank") {
-    constexpr std::uint32_t highestRank = MilitaryRankType::NUM_RANKS - 1;
-    const std::uint32_t rank = std::min(toUnsigned(member(entry, "rank")), highestRank);
-    const std::string rankName = runtime::capitalized(language.tr(MilitaryRankType::names[rank]));
+    constexpr std::uint32_t highest_rank = MilitaryRankType::NUM_RANKS - 1;
+    const std::uint32_t rank = std::min(toUnsigned(member(entry, "rank")), highest_rank);
+    const std::string rank_name = runtime::capitalized(language.tr(MilitaryRankType::names[rank]));
     wg_group.textField("lbl_action")
-        .setText(language.tr("ПОЛУЧАЕТ ЗВАНИЕ «%1»", "PROMOTED TO '%1'", {rankName}));
+        .setText(language.tr("ПОЛУЧАЕТ ЗВАНИЕ «%1»", "PROMOTED TO '%1'", {rank_name}));
     fillupRankIcon(wg_group.symbol("wg_rank_icon"), rank);
   } else if (group == "wg_warvictory") {
     const std::string enemy = toText(member(entry, "tag"));
@@ -139,8 +139,8 @@ void Screen_ClanLog::showDetails(Symbol& wg_group, std::string_view group, const
 std::string Screen_ClanLog::buildingText(const Record& entry) const {
   const InventorySKU* building = session_->items.find(toText(member(entry, "building")));
   if (!building) return "-";
-  const bool isNew = toText(member(entry, "type")) == "BUILD_COMPLETE";
-  if (isNew) return building->name;
+  const bool is_new = toText(member(entry, "type")) == "BUILD_COMPLETE";
+  if (is_new) return building->name;
   const std::uint32_t level = toUnsigned(member(entry, "level")) + 1;  // stored from 0, shown from 1
   return gui.language.tr("%1 ур. %2", "%1 Lvl. %2", {building->name, level});
 }

@@ -59,16 +59,16 @@ void Screen_ClanSearch::setVariants(std::optional<Clans> clan_variants) {
   clan_variants_ = std::move(clan_variants);
   wg_creation_.visible = !clan_variants_;
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
-    const bool hasClan = clan_variants_ && i < clan_variants_->size();
-    wg_slots_[i]->visible = hasClan;
-    btn_slots_[i]->visible = hasClan;
-    if (!hasClan) continue;
+    const bool has_clan = clan_variants_ && i < clan_variants_->size();
+    wg_slots_[i]->visible = has_clan;
+    btn_slots_[i]->visible = has_clan;
+    if (!has_clan) continue;
 
     const Clan& clan = *(*clan_variants_)[i];
     fillupClanBrief(*wg_slots_[i], clan);
     const auto capacity = static_cast<std::int32_t>(clan.membersCapacity());
-    const bool hasRoom = clan.members_count < capacity;
-    btn_slots_[i]->setEnabled(hasRoom);
+    const bool has_room = clan.members_count < capacity;
+    btn_slots_[i]->setEnabled(has_room);
   }
 }
 

@@ -32,10 +32,10 @@ void Screen_Clanshop::fillup(const GameSession& session, ItemIcons& icons, std::
 void Screen_Clanshop::activateCategory(ClanShopItemType category) {
   if (category == active_cat_) return;
   active_cat_ = category;
-  const auto activeIndex = static_cast<std::size_t>(category);
+  const auto active_index = static_cast<std::size_t>(category);
   for (std::size_t i = 0; i < buttons_by_category.size(); ++i) {
-    const bool isActive = i == activeIndex;
-    SetDisplayObjectSelectionState(*buttons_by_category[i], isActive);
+    const bool is_active = i == active_index;
+    SetDisplayObjectSelectionState(*buttons_by_category[i], is_active);
   }
   refreshActivePage();
 }
@@ -67,8 +67,8 @@ void Screen_Clanshop::showItem(Slot& slot, const std::string& id) {
   const auto& prices = session_->server_vars.clanshop_pricelist;
   const auto price = prices.find(id);
   slot.sku = session_->items.find(id);
-  const bool isForSale = slot.sku && price != prices.end();
-  if (!isForSale) {
+  const bool is_for_sale = slot.sku && price != prices.end();
+  if (!is_for_sale) {
     session_->log.once("item not found in shop_pricelist: " + id);
     return;
   }
@@ -76,13 +76,13 @@ void Screen_Clanshop::showItem(Slot& slot, const std::string& id) {
   slot.symbol.visible = true;
   slot.price = &price->second;
   slot.lbl_iteminfo.setText(slot.sku->name);
-  const std::uint32_t reducedPrice = slot.price->price * (100 - discount_perc_) / 100;
-  slot.lbl_price.setText(core::FormatPrice(reducedPrice));
+  const std::uint32_t reduced_price = slot.price->price * (100 - discount_perc_) / 100;
+  slot.lbl_price.setText(core::FormatPrice(reduced_price));
 
-  constexpr double iconSize = 170, iconX = 29, iconY = 32;
-  const auto icon = icons_->createIcon(*slot.sku, iconSize, iconSize);
+  constexpr double icon_size = 170, icon_x = 29, icon_y = 32;
+  const auto icon = icons_->createIcon(*slot.sku, icon_size, icon_size);
   // Replaces the previous item's icon. The new one is drawn behind the button.
-  slot.symbol.replaceChildUnder(icon, "wg_icon", slot.btn_buy, iconX, iconY);
+  slot.symbol.replaceChildUnder(icon, "wg_icon", slot.btn_buy, icon_x, icon_y);
 }
 
 }  // namespace lobby

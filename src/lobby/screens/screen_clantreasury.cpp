@@ -22,8 +22,8 @@ static std::string honorFor(std::uint32_t coins) {
   const std::uint32_t hundredths = coins % 100;
   if (hundredths == 0) return points;
 
-  const bool isOneDecimalEnough = hundredths % 10 == 0;
-  if (isOneDecimalEnough) return points + "." + std::to_string(hundredths / 10);
+  const bool is_one_decimal_enough = hundredths % 10 == 0;
+  if (is_one_decimal_enough) return points + "." + std::to_string(hundredths / 10);
   return points + "." + core::Zeropad(hundredths, 2);
 }
 

@@ -26,12 +26,12 @@ void Screen_ClanWarInfo::fillup(const ClanWar& clanwar, bool takes_part, bool en
   lbl_tags_[0]->setText(clanwar.clan1_tag);
   lbl_tags_[1]->setText(clanwar.clan2_tag);
   const std::span players(clanwar.players);  // both teams, the first one first
-  const std::size_t teamSize = players.size() / 2;
-  const auto firstTeam = players.first(teamSize);
-  const auto secondTeam = players.subspan(/*offset=*/teamSize, /*count=*/teamSize);
-  const std::string_view totalCaption = gui.language.tr("ВСЕГО", "TOTAL");
-  fillList(lists_[0], firstTeam, totalCaption);
-  fillList(lists_[1], secondTeam, totalCaption);
+  const std::size_t team_size = players.size() / 2;
+  const auto first_team = players.first(team_size);
+  const auto second_team = players.subspan(/*offset=*/team_size, /*count=*/team_size);
+  const std::string_view total_caption = gui.language.tr("ВСЕГО", "TOTAL");
+  fillList(lists_[0], first_team, total_caption);
+  fillList(lists_[1], second_team, total_caption);
 
   const std::optional<ClanWarResults>& results = clanwar.final_results;  // not set while the war lasts
   wg_timer_block_.visible = !results && takes_part;
@@ -54,8 +54,8 @@ void Screen_ClanWarInfo::showCurrentTurn(const ClanWar& clanwar) {
 // Shows which clan has won, how long the war took, and the damage of both teams.
 void Screen_ClanWarInfo::showResults(const ClanWar& clanwar, const ClanWarResults& results) {
   const core::Language& language = gui.language;
-  const bool hasFirstClanWon = results.winner == 0;
-  const std::string& winner = hasFirstClanWon ? clanwar.clan1_tag : clanwar.clan2_tag;
+  const bool has_first_clan_won = results.winner == 0;
+  const std::string& winner = has_first_clan_won ? clanwar.clan1_tag : clanwar.clan2_tag;
   lbl_status_.setText(language.tr("ПОБЕДА %1!", "%1 VICTORY!", {winner}));
 
   const std::string turns = language.trCount(static_cast<std::int32_t>(results.turns),
@@ -63,35 +63,35 @@ void Screen_ClanWarInfo::showResults(const ClanWar& clanwar, const ClanWarResult
   // Ends with a full stop, such as "2d. 3h.", so the text below has none after it.
   const double milliseconds = double(results.turns) * clanwar.turn_duration_ms;
   const std::string duration = core::FormatTimeIntervalInLongForm(language, milliseconds);
-  const auto damageOf = [&](std::size_t team) {
+  const auto damage_of = [&](std::size_t team) {
     const auto damage = static_cast<std::int32_t>(results.team_damage[team]);
     return core::FormatIntegerWithTriplets(damage);
   };
   const std::string text = language.tr("Сражение заняло %1 и длилось %2 Урон синих: %3, красных: %4.",
                                        "The war took %1 and lasted %2 Blue damage: %3, red damage: %4.",
-                                       {turns, duration, damageOf(0), damageOf(1)});
+                                       {turns, duration, damage_of(0), damage_of(1)});
   lbl_notice_.setText(runtime::toUpper(text));
 }
 
 // Shows the players' damage, and in the last row the team's, with this caption.
 void Screen_ClanWarInfo::fillList(const List& list, std::span<const ClanWarPlayer> team,
-                                  std::string_view totalCaption) {
-  std::int32_t totalDamage = 0;
+                                  std::string_view total_caption) {
+  std::int32_t total_damage = 0;
   for (std::size_t i = 0; i < list.size(); ++i) {
     const Row& row = list[i];
-    const bool hasPlayer = i < team.size();
-    const bool showsTotal = i == team.size();
-    row.symbol.visible = hasPlayer || showsTotal;
-    if (hasPlayer) {
+    const bool has_player = i < team.size();
+    const bool shows_total = i == team.size();
+    row.symbol.visible = has_player || shows_total;
+    if (has_player) {
       const ClanWarPlayer& player = team[i];
-      totalDamage += player.dmg;
+      total_damage += player.dmg;
       row.lbl_index.setText(std::to_string(i + 1) + ".");
       row.lbl_name.setText(player.name);
       row.lbl_damage.setText(core::FormatPrice(player.dmg));
-    } else if (showsTotal) {
+    } else if (shows_total) {
       row.lbl_index.setText("");
-      row.lbl_name.setText(totalCaption);
-      row.lbl_damage.setText(core::FormatPrice(totalDamage));
+      row.lbl_name.setText(total_caption);
+      row.lbl_damage.setText(core::FormatPrice(total_damage));
     }
   }
 }

@@ -26,7 +26,7 @@ class Screen_ClanWarInfo : public Screen {
               &lbl_damage = symbol.child("lbl_damage");
   };
   using List = std::array<Row, 7>;
-  static void fillList(const List& list, std::span<const ClanWarPlayer> team, std::string_view totalCaption);
+  static void fillList(const List& list, std::span<const ClanWarPlayer> team, std::string_view total_caption);
   void showCurrentTurn(const ClanWar& clanwar);
   void showResults(const ClanWar& clanwar, const ClanWarResults& results);
 

@@ -12,13 +12,13 @@ bool Screen_ClanWarList::isWarOngoingRegistrationsSlot(const Slot& id) { return 
 
 Screen_ClanWarList::Screen_ClanWarList(Gui& gui) : Screen(gui, "asset_dlg_clanwars") {
   // Copies the callback and its argument, since the callback may replace both by filling the list again.
-  const auto callWithSlot = [this](ClickCallback callback, std::size_t i) {
+  const auto call_with_slot = [this](ClickCallback callback, std::size_t i) {
     const Slot id = list_.at(page_offset_ + i);
     callback(id);
   };
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
-    wg_slots_[i].btn_action.onClick([=, this] { callWithSlot(on_action_fn_, i); });
-    wg_slots_[i].btn_info.onClick([=, this] { callWithSlot(on_info_fn_, i); });
+    wg_slots_[i].btn_action.onClick([=, this] { call_with_slot(on_action_fn_, i); });
+    wg_slots_[i].btn_info.onClick([=, this] { call_with_slot(on_info_fn_, i); });
   }
 }
 
@@ -33,8 +33,8 @@ void Screen_ClanWarList::fillup(const GameSession& session, std::vector<Slot> li
   list_ = std::move(list);
   on_action_fn_ = std::move(on_action_fn);
   on_info_fn_ = std::move(on_info_fn);
-  const bool isSingleSlot = list_.size() == 1;
-  wg_slots_[0].slot.x = isSingleSlot ? middle_x_ : first_x_;  // a single slot is centred
+  const bool is_single_slot = list_.size() == 1;
+  wg_slots_[0].slot.x = is_single_slot ? middle_x_ : first_x_;  // a single slot is centred
   // Creates the marks that turn the pages, and shows one of the pages.
   PageNavigationWidget::replaceIn(*this, wg_slots_.size(), list_.size(),
                                   PageNavigationWidget::Direction::horizontal,
@@ -46,24 +46,24 @@ void Screen_ClanWarList::showPage(std::size_t page) {
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     const Place& place = wg_slots_[i];
     const std::size_t index = page_offset_ + i;
-    const bool isUsed = index < list_.size();
-    place.slot.visible = isUsed;
-    if (isUsed) showSlot(place, list_[index]);
+    const bool is_used = index < list_.size();
+    place.slot.visible = is_used;
+    if (is_used) showSlot(place, list_[index]);
   }
 }
 
 // Shows a war, or the registration for the next one. `entry` is the war's id, or the number of members who
 // have registered; it isn't set if the player can still register.
 void Screen_ClanWarList::showSlot(const Place& place, const Slot& entry) {
-  const bool canRegister = isWarRegistrationSlot(entry);
-  const bool hasRegistered = isWarOngoingRegistrationsSlot(entry);
-  place.wg_register_exclamation.visible = canRegister;
-  if (canRegister) {
+  const bool can_register = isWarRegistrationSlot(entry);
+  const bool has_registered = isWarOngoingRegistrationsSlot(entry);
+  place.wg_register_exclamation.visible = can_register;
+  if (can_register) {
     const std::string name = gui.language.tr("СРАЖЕНИЕ %1x%1", "WAR %1x%1", {team_size_});
     showNextWar(place, name, gui.language.tr("ЗАЯВКА", "REQUEST"));
-  } else if (hasRegistered) {
-    const std::string& registeredMembers = *entry;  // such as "3"
-    showNextWar(place, progressOfRegistration(registeredMembers),
+  } else if (has_registered) {
+    const std::string& registered_members = *entry;  // such as "3"
+    showNextWar(place, progressOfRegistration(registered_members),
                 gui.language.tr("ОБНОВИТЬ...", "REFRESH..."));
   } else {
     showWar(place, /*war_id=*/*entry);
@@ -73,18 +73,18 @@ void Screen_ClanWarList::showSlot(const Place& place, const Slot& entry) {
 // Shows a war that has begun. Players can enter their own war, and watch the others.
 void Screen_ClanWarList::showWar(const Place& place, const std::string& war_id) {
   fillupClanWarSlot(war_id, place.slot);
-  const bool takesPart = war_id == own_war_;
-  if (takesPart) {
+  const bool takes_part = war_id == own_war_;
+  if (takes_part) {
     place.btn_action.setText(gui.language.tr("ИГРАТЬ...", "PLAY..."));
   } else {
     place.btn_action.setText(gui.language.tr("СМОТРЕТЬ...", "WATCH..."));
   }
 }
 
-// `registeredMembers` is their number, such as "3". It is "0" until the server has been asked for it.
-std::string Screen_ClanWarList::progressOfRegistration(const std::string& registeredMembers) const {
-  if (registeredMembers == "0") return std::string(gui.language.tr("ЖДЕМ ЗАЯВКИ", "WAITING..."));
-  return gui.language.tr("ЗАЯВКИ %1/%2", "REQUESTS %1/%2", {registeredMembers, team_size_});
+// `registered_members` is their number, such as "3". It is "0" until the server has been asked for it.
+std::string Screen_ClanWarList::progressOfRegistration(const std::string& registered_members) const {
+  if (registered_members == "0") return std::string(gui.language.tr("ЖДЕМ ЗАЯВКИ", "WAITING..."));
+  return gui.language.tr("ЗАЯВКИ %1/%2", "REQUESTS %1/%2", {registered_members, team_size_});
 }
 
 // Shows a war that hasn't begun, so its enemy and land aren't known yet.

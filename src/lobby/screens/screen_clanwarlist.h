@@ -42,7 +42,7 @@ class Screen_ClanWarList : public Screen {
   void showPage(std::size_t page);
   void showSlot(const Place& place, const Slot& entry);
   void showWar(const Place& place, const std::string& war_id);
-  std::string progressOfRegistration(const std::string& registeredMembers) const;
+  std::string progressOfRegistration(const std::string& registered_members) const;
   void showNextWar(const Place& place, std::string_view name, std::string_view action);
 
   std::array<Place, 3> wg_slots_ = children("wg_slot");

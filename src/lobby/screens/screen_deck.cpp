@@ -193,15 +193,15 @@ void Screen_Deck::replacePages() {
     relative_page_starts_.push_back(headers_[group]->y / total_height_);
   }
   // Special cards are a single group, so a second mark leads to a place further down.
-  constexpr double furtherDown = 0.35;
-  if (active_cat_ == DeckCategory::SPECIAL) relative_page_starts_.push_back(furtherDown);
+  constexpr double further_down = 0.35;
+  if (active_cat_ == DeckCategory::SPECIAL) relative_page_starts_.push_back(further_down);
 
-  const auto scrollToPage = [this](double relative_start, int /*page*/) {
+  const auto scroll_to_page = [this](double relative_start, int /*page*/) {
     scroll_ctrl_.scrollTo({0, relative_start * total_height_}, /*animated=*/true);
   };
-  wg_pages_ = std::make_shared<PageNavigationWidget>(gui, wg_navigation_bar_, "asset_btn_navigation_mark",
-                                                     relative_page_starts_,
-                                                     PageNavigationWidget::Direction::vertical, scrollToPage);
+  wg_pages_ = std::make_shared<PageNavigationWidget>(
+      gui, wg_navigation_bar_, "asset_btn_navigation_mark", relative_page_starts_,
+      PageNavigationWidget::Direction::vertical, scroll_to_page);
   replaceChild(wg_pages_, "wg_pages");
 }
 
@@ -657,25 +657,25 @@ Screen_Deck::Limit* Screen_Deck::reachedLimit(const InventoryCardSKU& card) {
 // Shows how many cards the deck contains, such as "18/20". Complete parts are green.
 void Screen_Deck::updateDeckInfo() {
   const DeckPreset& deck = session_().user.currentDeck();
-  const auto showCount = [](Limit& limit, std::uint32_t count, std::uint32_t highest) {
+  const auto show_count = [](Limit& limit, std::uint32_t count, std::uint32_t highest) {
     constexpr runtime::Rgb green = 0x9BE64F;
     limit.color = count == highest ? green : HexColor::WHITE;
     limit.label.setText(std::to_string(count) + "/" + std::to_string(highest));
     limit.label.setColor(limit.color);
   };
-  showCount(total_limit_, deck.total_base_cards_num(), DeckPreset::MAX_BASE_CARDS);
-  showCount(unit_limit_, deck.unit_cards_num(), DeckPreset::MAX_UNIT_CARDS);
-  showCount(special_limit_, deck.special_cards_num(), DeckPreset::MAX_EXTRA_SPECIAL_CARDS);
+  show_count(total_limit_, deck.total_base_cards_num(), DeckPreset::MAX_BASE_CARDS);
+  show_count(unit_limit_, deck.unit_cards_num(), DeckPreset::MAX_UNIT_CARDS);
+  show_count(special_limit_, deck.special_cards_num(), DeckPreset::MAX_EXTRA_SPECIAL_CARDS);
 }
 
 // Lets the limits that the player has tried to exceed flash red, weaker and weaker.
 void Screen_Deck::updateFlashes() {
   constexpr runtime::Rgb red = 0xFF3B30;
-  constexpr double lossPerSecond = 1.5;
+  constexpr double loss_per_second = 1.5;
   // From 0 to 3. Above 1, the limit is fully red for a moment.
   const double pulse = 1.5 * (1 + std::sin(10 * gui.loop.clock.now()));
   for (Limit* limit : {&total_limit_, &unit_limit_, &special_limit_}) {
-    limit->flash *= std::max(0.0, 1 - lossPerSecond * gui.loop.lastFrameTime());
+    limit->flash *= std::max(0.0, 1 - loss_per_second * gui.loop.lastFrameTime());
     const double redness = std::min(1.0, limit->flash * pulse);
     limit->label.setColor(runtime::mix(limit->color, red, redness));
   }

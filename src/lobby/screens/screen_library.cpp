@@ -17,9 +17,9 @@ void Screen_Library::fillup(const GameSession& session) {
     const Slot& slot = wg_slots[i];
     // Each level adds an item. Levels count from 0, and the building's value at a level is the item's price.
     const std::int32_t price = session.server_vars.buildingValue(BuildingType::LIBRARY, i);  // never below 0
-    const bool isAvailable = i <= library->level() && price > 0;
-    slot.symbol.alpha = isAvailable ? 1 : 0.5;
-    slot.btn_buy.setEnabled(isAvailable);
+    const bool is_available = i <= library->level() && price > 0;
+    slot.symbol.alpha = is_available ? 1 : 0.5;
+    slot.btn_buy.setEnabled(is_available);
     slot.lbl_price.setText(core::FormatPrice(static_cast<std::uint32_t>(price)));
   }
 }

@@ -19,8 +19,8 @@ namespace lobby {
 using platform::SocialNetworkCapabilities;
 using runtime::PointerEvent;
 
-static constexpr double iconSize = 80, iconStep = 88;  // of the notification bar
-static constexpr int ribbonSlots = 7;                  // places for friends at the bottom of the screen
+static constexpr double icon_size = 80, icon_step = 88;  // of the notification bar
+static constexpr int ribbon_slots = 7;                   // places for friends at the bottom of the screen
 
 // Returns a soft shadow that an object casts on what is below it.
 static std::shared_ptr<runtime::Filter> shadowBelow() {
@@ -39,20 +39,20 @@ Screen_Lobby::Screen_Lobby(Gui& gui) : Screen(gui, "asset_dlg_lobby"), filter_sh
   wg_deck_exclamation.touchable = false;
   wg_portal_exclamation.touchable = false;
 
-  const bool isRussian = gui.language.index() == core::Language::russian;
-  wg_title_ru_.visible = isRussian;
-  wg_title_en_.visible = !isRussian;
+  const bool is_russian = gui.language.index() == core::Language::russian;
+  wg_title_ru_.visible = is_russian;
+  wg_title_en_.visible = !is_russian;
 
   const auto invite = [this](const PointerEvent&) {
     if (invite_fn) invite_fn();
   };
-  for (int i = 1; i <= ribbonSlots; ++i) {
+  for (int i = 1; i <= ribbon_slots; ++i) {
     DisplayObject& slot = displayObject("wg_appfriends.wg_slot" + std::to_string(i));
     listenToClicks(slot, invite);
   }
 
-  const double nearRightEdge = 0.95 * bounds().width;
-  wg_notifications_.setPosition({nearRightEdge, 170});
+  const double near_right_edge = 0.95 * bounds().width;
+  wg_notifications_.setPosition({near_right_edge, 170});
   listenToClicks(wg_notifications_, [this](const PointerEvent& event) { openNotification(*event.target); });
 }
 
@@ -74,11 +74,11 @@ void Screen_Lobby::addSites() {
 
 // Calls the handler for each click on the object, with the usual sound of a click.
 void Screen_Lobby::listenToClicks(DisplayObject& object, std::function<void(const PointerEvent&)> handler) {
-  const auto withSound = [this, handler = std::move(handler)](const PointerEvent& event) {
-    constexpr std::nullptr_t usualSound = nullptr;
-    gui.ClickHandlerShim(usualSound, [&] { handler(event); });
+  const auto with_sound = [this, handler = std::move(handler)](const PointerEvent& event) {
+    constexpr std::nullptr_t usual_sound = nullptr;
+    gui.ClickHandlerShim(usual_sound, [&] { handler(event); });
   };
-  listeners_.push_back(gui::addClickListener(gui, object, withSound));
+  listeners_.push_back(gui::addClickListener(gui, object, with_sound));
 }
 
 std::optional<std::string_view> Screen_Lobby::title() const {
@@ -89,15 +89,15 @@ std::optional<std::string_view> Screen_Lobby::title() const {
 // notifications it shows.
 void Screen_Lobby::layoutControls(double height) {
   Screen::layoutControls(height);
-  const double titleTop = height - 42;
-  wg_title_ru_.y = titleTop;
-  wg_title_en_.y = titleTop;
+  const double title_top = height - 42;
+  wg_title_ru_.y = title_top;
+  wg_title_en_.y = title_top;
   wg_appfriends_.y = height;  // its slots are above its position
 
-  constexpr double bottomMargin = 20;
-  const double barHeight = height - wg_notifications_.y - bottomMargin;
-  if (barHeight == max_notificationbar_height_) return;
-  max_notificationbar_height_ = barHeight;
+  constexpr double bottom_margin = 20;
+  const double bar_height = height - wg_notifications_.y - bottom_margin;
+  if (bar_height == max_notificationbar_height_) return;
+  max_notificationbar_height_ = bar_height;
   reconstructNotificationBar();
 }
 
@@ -110,14 +110,14 @@ void Screen_Lobby::fillup(GameSession& session, std::uint32_t social_capabilitie
     showBuilding(site, building);
   }
 
-  const bool canInvite = SocialNetworkCapabilities::canInviteFriends(social_capabilities);
-  wg_appfriends_.visible = canInvite;
+  const bool can_invite = SocialNetworkCapabilities::canInviteFriends(social_capabilities);
+  wg_appfriends_.visible = can_invite;
 
   // The last slot leads to the referral program until the player has got its prize.
-  const bool hasPrize = session.user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID);
-  const bool offersPrize = canInvite && !hasPrize;
-  wg_slot_refprog.visible = offersPrize;
-  wg_slot7_.visible = !offersPrize;
+  const bool has_prize = session.user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID);
+  const bool offers_prize = can_invite && !has_prize;
+  wg_slot_refprog.visible = offers_prize;
+  wg_slot7_.visible = !offers_prize;
   reconstructNotificationBar();
 }
 
@@ -128,23 +128,23 @@ void Screen_Lobby::showBuilding(Site& site, const InventoryBuilding* building) {
   if (site.btn_build) site.btn_build->visible = !building;
   if (!building) return;
 
-  const std::uint32_t shownLevel = building->level() + 1;  // players count levels from 1
-  site.lbl_title.setText(building->sku().name + " " + std::to_string(shownLevel));
+  const std::uint32_t shown_level = building->level() + 1;  // players count levels from 1
+  site.lbl_title.setText(building->sku().name + " " + std::to_string(shown_level));
 }
 
-void Screen_Lobby::update(GameSession& session, bool tutorialRuns) {
-  const bool canInvite = SocialNetworkCapabilities::canInviteFriends(social_capabilities_);
-  wg_appfriends_.visible = canInvite && !tutorialRuns;
+void Screen_Lobby::update(GameSession& session, bool tutorial_runs) {
+  const bool can_invite = SocialNetworkCapabilities::canInviteFriends(social_capabilities_);
+  wg_appfriends_.visible = can_invite && !tutorial_runs;
 
   // Shows the new levels of buildings whose upgrade has just been completed.
-  bool hasNewLevel = false;
+  bool has_new_level = false;
   for (const Site& site : sites_) {
     InventoryBuilding* building = session.user.inventoryBuilding(site.building);
     if (!building || !building->upgrade_complete) continue;
     building->upgrade_complete = false;
-    hasNewLevel = true;
+    has_new_level = true;
   }
-  if (hasNewLevel) fillup(session, social_capabilities_);
+  if (has_new_level) fillup(session, social_capabilities_);
 
   for (Site& site : sites_) updateSite(site, session);
   updateNotifications(session.user);
@@ -153,12 +153,12 @@ void Screen_Lobby::update(GameSession& session, bool tutorialRuns) {
 // Shows whether the building is being upgraded, and whether the player can collect something there.
 void Screen_Lobby::updateSite(Site& site, GameSession& session) {
   const InventoryBuilding* building = session.user.inventoryBuilding(site.building);
-  const bool isUpgrading = building && building->upgrading();
+  const bool is_upgrading = building && building->upgrading();
   // showBuilding hides the block with the upgrade's time, but leaves the building as it was. So both are
   // checked.
-  const bool isTimeUpToDate = site.speedup.visible == isUpgrading;
-  const bool isBuildingUpToDate = site.cell.touchable == !isUpgrading;
-  if (!isTimeUpToDate || !isBuildingUpToDate) setUpgrading(site, isUpgrading);
+  const bool is_time_up_to_date = site.speedup.visible == is_upgrading;
+  const bool is_building_up_to_date = site.cell.touchable == !is_upgrading;
+  if (!is_time_up_to_date || !is_building_up_to_date) setUpgrading(site, is_upgrading);
 
   if (site.wg_exclamation) {
     const auto* mine = dynamic_cast<const InventoryBuildingMine*>(building);
@@ -168,15 +168,15 @@ void Screen_Lobby::updateSite(Site& site, GameSession& session) {
       site.wg_exclamation->visible = session.user.hasTrophiesReadyToOpen();
     }
   }
-  if (isUpgrading) showRemainingTime(site, session, *building);
+  if (is_upgrading) showRemainingTime(site, session, *building);
 }
 
 // During an upgrade, the building is grey and can't be clicked, but it has a button that ends the upgrade.
-void Screen_Lobby::setUpgrading(Site& site, bool isUpgrading) {
-  site.speedup.visible = isUpgrading;
-  site.cell.setUnaffectedByInteractions(isUpgrading);
+void Screen_Lobby::setUpgrading(Site& site, bool is_upgrading) {
+  site.speedup.visible = is_upgrading;
+  site.cell.setUnaffectedByInteractions(is_upgrading);
   site.wg_image.filters.clear();
-  if (isUpgrading) site.wg_image.filters.push_back(gui.looks.filter_desat100);
+  if (is_upgrading) site.wg_image.filters.push_back(gui.looks.filter_desat100);
   site.shown_seconds.reset();
 }
 
@@ -185,12 +185,12 @@ void Screen_Lobby::setUpgrading(Site& site, bool isUpgrading) {
 void Screen_Lobby::showRemainingTime(Site& site, const GameSession& session,
                                      const InventoryBuilding& building) {
   const double now = gui.loop.clock.now();
-  const double secondsLeft = *building.upgrade_end_time - now;
-  const long wholeSeconds = std::lround(std::floor(secondsLeft));
-  if (site.shown_seconds == wholeSeconds) return;
+  const double seconds_left = *building.upgrade_end_time - now;
+  const long whole_seconds = std::lround(std::floor(seconds_left));
+  if (site.shown_seconds == whole_seconds) return;
 
-  site.shown_seconds = wholeSeconds;
-  site.lbl_timer.setText(core::FormatClockTimeInterval(secondsLeft * 1000));
+  site.shown_seconds = whole_seconds;
+  site.lbl_timer.setText(core::FormatClockTimeInterval(seconds_left * 1000));
   const std::uint32_t price = session.server_vars.buildingUpgradeSpeedupPrice(building, now);
   site.lbl_price.setText(std::to_string(price));
 }
@@ -199,15 +199,15 @@ void Screen_Lobby::showRemainingTime(Site& site, const GameSession& session,
 
 // Shows the player's friends. The remaining slots show a cross, and invite more friends.
 void Screen_Lobby::reconstructAppfriendsRibbon(const GameSession& session) {
-  const int numFriends = static_cast<int>(session.appfriends.size());
-  for (int i = 0; i < ribbonSlots; ++i) {
+  const int num_friends = static_cast<int>(session.appfriends.size());
+  for (int i = 0; i < ribbon_slots; ++i) {
     Symbol& slot = wg_appfriends_.symbol("wg_slot" + std::to_string(i + 1));
-    const bool isLast = i + 1 == ribbonSlots;  // always invites
-    const bool hasFriend = !isLast && i < numFriends;
-    slot.setClickable(!hasFriend);
-    slot.displayObject("wg_cross").visible = !hasFriend;
+    const bool is_last = i + 1 == ribbon_slots;  // always invites
+    const bool has_friend = !is_last && i < num_friends;
+    slot.setClickable(!has_friend);
+    slot.displayObject("wg_cross").visible = !has_friend;
     slot.removeChild("avatar");
-    if (!hasFriend) continue;
+    if (!has_friend) continue;
 
     const std::string& uid = session.appfriends[i];
     addAvatar(slot, session.socialuser_map.at(uid));
@@ -216,10 +216,10 @@ void Screen_Lobby::reconstructAppfriendsRibbon(const GameSession& session) {
 
 // Adds the friend's picture. A small wheel turns in its place until the picture has been loaded.
 void Screen_Lobby::addAvatar(Symbol& slot, const platform::SocialNetworkUser& user) {
-  constexpr double size = 68, loadingWheelDiameter = 32, loadingWheelHole = 16;
+  constexpr double size = 68, loading_wheel_diameter = 32, loading_wheel_hole = 16;
   const auto avatar = gui.images.GetAvatarInstance(
-      {user.pic_small_url, user.pic_normal_url, user.pic_big_url}, size, size, loadingWheelDiameter,
-      loadingWheelHole, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
+      {user.pic_small_url, user.pic_normal_url, user.pic_big_url}, size, size, loading_wheel_diameter,
+      loading_wheel_hole, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
   avatar->setPosition({4, 4});  // inside the slot's rim
   slot.addChildUnder(avatar, "avatar", slot.displayObject("wg_reflection"));
 }
@@ -239,12 +239,12 @@ void Screen_Lobby::appendNotification(std::shared_ptr<LobbyNotification> notific
 // it.
 void Screen_Lobby::openNotification(DisplayObject& touched) {
   // Finds the child of the notification bar that contains the touched part.
-  const DisplayObject* touchedIcon = DeepScanForParentsChild(touched, wg_notifications_);
-  if (!touchedIcon) return;
+  const DisplayObject* touched_icon = DeepScanForParentsChild(touched, wg_notifications_);
+  if (!touched_icon) return;
   for (const Notice& notice : notifications_) {
     // Each notification has only one icon, so this is the one in the bar.
-    const auto icon = notice.notification->getIcon(iconSize, iconSize);
-    if (icon.get() != touchedIcon) continue;
+    const auto icon = notice.notification->getIcon(icon_size, icon_size);
+    if (icon.get() != touched_icon) continue;
     const auto clicked = notice.notification;  // keeps it, even if the callback clears the list
     if (notification_click_fn) notification_click_fn(*clicked);
     return;
@@ -253,13 +253,13 @@ void Screen_Lobby::openNotification(DisplayObject& touched) {
 
 // Called once a frame. Removes notifications that are finished, and updates the bar if any state has changed.
 void Screen_Lobby::updateNotifications(User& user) {
-  bool isChanged = false;
+  bool is_changed = false;
   for (Notice& notice : notifications_) {
     const LobbyNotification::State state = notice.notification->evalState(user);
-    if (notice.state != state) isChanged = true;
+    if (notice.state != state) is_changed = true;
     notice.state = state;
   }
-  if (!isChanged) return;
+  if (!is_changed) return;
 
   std::erase_if(notifications_,
                 [](const Notice& notice) { return notice.state == LobbyNotification::State::finished; });
@@ -271,11 +271,11 @@ void Screen_Lobby::reconstructNotificationBar() {
   wg_notifications_.removeChildren();
   double y = 0;
   for (const Notice* notice : noticesInBar()) {
-    const auto icon = notice->notification->getIcon(iconSize, iconSize);  // the same icon each time
+    const auto icon = notice->notification->getIcon(icon_size, icon_size);  // the same icon each time
     icon->y = y;
     if (icon->filters.empty()) icon->filters.push_back(filter_shadow_);
     wg_notifications_.addChild(icon);
-    y += iconStep;
+    y += icon_step;
   }
 }
 
@@ -284,13 +284,13 @@ std::vector<const Screen_Lobby::Notice*> Screen_Lobby::noticesInBar() const {
   using State = LobbyNotification::State;
   std::vector<const Notice*> notices;
   for (const Notice& notice : notifications_) {
-    const bool isShown = notice.state == State::shown || notice.state == State::urgent;
-    if (isShown) notices.push_back(&notice);
+    const bool is_shown = notice.state == State::shown || notice.state == State::urgent;
+    if (is_shown) notices.push_back(&notice);
   }
 
-  // The first icon needs `iconSize`, each further one `iconStep`. One icon is always shown.
-  const double furtherIcons = std::max(0., (max_notificationbar_height_ - iconSize) / iconStep);
-  const auto room = static_cast<std::size_t>(1 + furtherIcons);
+  // The first icon needs `icon_size`, each further one `icon_step`. One icon is always shown.
+  const double further_icons = std::max(0., (max_notificationbar_height_ - icon_size) / icon_step);
+  const auto room = static_cast<std::size_t>(1 + further_icons);
   while (notices.size() > room) {
     const std::size_t dropped = leastImportant(notices);
     notices.erase(notices.begin() + static_cast<std::ptrdiff_t>(dropped));
@@ -302,8 +302,8 @@ std::vector<const Screen_Lobby::Notice*> Screen_Lobby::noticesInBar() const {
 std::size_t Screen_Lobby::leastImportant(const std::vector<const Notice*>& notices) {
   std::size_t found = notices.size() - 1;
   for (std::size_t i = 0; i < notices.size(); ++i) {
-    const bool isUrgent = notices[i]->state == LobbyNotification::State::urgent;
-    if (!isUrgent) found = i;
+    const bool is_urgent = notices[i]->state == LobbyNotification::State::urgent;
+    if (!is_urgent) found = i;
   }
   return found;
 }

@@ -30,7 +30,7 @@ class Screen_Lobby : public Screen {
   void fillup(GameSession& session, std::uint32_t social_capabilities);
   void reconstructAppfriendsRibbon(const GameSession& session);
   // Called once a frame while the screen is on top
-  void update(GameSession& session, bool tutorialRuns);
+  void update(GameSession& session, bool tutorial_runs);
 
   // The notification bar at the side, which shows notifications in this order, as far as there is room.
   void clearNotifications();
@@ -76,7 +76,7 @@ class Screen_Lobby : public Screen {
   void openNotification(DisplayObject& touched);
   void showBuilding(Site& site, const InventoryBuilding* building);
   void updateSite(Site& site, GameSession& session);
-  void setUpgrading(Site& site, bool isUpgrading);
+  void setUpgrading(Site& site, bool is_upgrading);
   void showRemainingTime(Site& site, const GameSession& session, const InventoryBuilding& building);
   void addAvatar(Symbol& slot, const platform::SocialNetworkUser& user);
   void updateNotifications(User& user);

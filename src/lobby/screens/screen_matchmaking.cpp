@@ -21,11 +21,11 @@ void Screen_MatchMaking::fillup(const Modes& modes) {
   btn_dungeon.setEnabled(modes.has_clan);
   lbl_price_.setText(std::to_string(modes.dungeon_price));
 
-  const int requiredRating = modes.arena_rating;  // -1 if the player has reached it
-  const bool isArenaLocked = requiredRating >= 0;
-  wg_arena_disable_.visible = isArenaLocked;
-  btn_arena.setEnabled(!isArenaLocked);
-  lbl_rating_required_.setText(core::FormatPrice(requiredRating) + "+");  // only visible if it is locked
+  const int required_rating = modes.arena_rating;  // -1 if the player has reached it
+  const bool is_arena_locked = required_rating >= 0;
+  wg_arena_disable_.visible = is_arena_locked;
+  btn_arena.setEnabled(!is_arena_locked);
+  lbl_rating_required_.setText(core::FormatPrice(required_rating) + "+");  // only visible if it is locked
 
   fillupTutorialCampaignStage(modes.campaign_stage);
 }

@@ -10,7 +10,7 @@
 
 namespace lobby {
 
-static constexpr std::size_t slotsPerRow = platform::StaticConfig::MINERS_PER_TIER;
+static constexpr std::size_t slots_per_row = platform::StaticConfig::MINERS_PER_TIER;
 
 Screen_Mine::Screen_Mine(Gui& gui) : Screen(gui, "asset_dlg_mine") {
   wg_list_.setPosition(wg_mask_.position());
@@ -53,40 +53,40 @@ void Screen_Mine::replaceRows(const GameSession& session) {
   first_miner_row_for_tutorial = nullptr;
 
   const ServerVariables& variables = session.server_vars;
-  const std::int32_t openSlots =
+  const std::int32_t open_slots =
       variables.buildingValue(sku_id_, mine(session).level(), ServerVariables::MINE_SLOTS);
-  const std::size_t openRows = static_cast<std::size_t>(std::max(openSlots, 0)) / slotsPerRow;
-  const std::size_t numRows = variables.buildingRows(sku_id_);
+  const std::size_t open_rows = static_cast<std::size_t>(std::max(open_slots, 0)) / slots_per_row;
+  const std::size_t num_rows = variables.buildingRows(sku_id_);
 
   constexpr double margin = 4;
-  std::vector<double> rowOffsets;
+  std::vector<double> row_offsets;
   double y = 0;
-  for (std::size_t i = 0; i < numRows; ++i) {
-    const bool isOpen = i < openRows;
-    Symbol& row = addRow(session, i, isOpen);
+  for (std::size_t i = 0; i < num_rows; ++i) {
+    const bool is_open = i < open_rows;
+    Symbol& row = addRow(session, i, is_open);
     row.setPosition({margin, y});
     if (i == 0) first_miner_row_for_tutorial = &row;
-    rowOffsets.push_back(y);
+    row_offsets.push_back(y);
     y += row.bounds().height + margin;
   }
-  replacePages(std::move(rowOffsets));
+  replacePages(std::move(row_offsets));
 }
 
 // Creates the marks beside the list with which the player scrolls to a row. `row_offsets` are the rows'
 // positions in the list.
 void Screen_Mine::replacePages(std::vector<double> row_offsets) {
-  const auto scrollToRow = [this](double offset, int /*page*/) { wg_rows_.y = -offset; };
+  const auto scroll_to_row = [this](double offset, int /*page*/) { wg_rows_.y = -offset; };
   const std::shared_ptr<PageNavigationWidget> former = wg_pages_;  // null at first
-  wg_pages_ = std::make_shared<PageNavigationWidget>(gui, wg_navigation_bar_, "asset_btn_navigation_mark",
-                                                     std::move(row_offsets),
-                                                     PageNavigationWidget::Direction::vertical, scrollToRow);
+  wg_pages_ = std::make_shared<PageNavigationWidget>(
+      gui, wg_navigation_bar_, "asset_btn_navigation_mark", std::move(row_offsets),
+      PageNavigationWidget::Direction::vertical, scroll_to_row);
   wg_pages_->showSamePageAs(former.get());
   if (former) removeChild(*former);
   addChild(wg_pages_);
 }
 
 // Adds the row that the mine gets at level `index`, counted from 0.
-Symbol& Screen_Mine::addRow(const GameSession& session, std::size_t index, bool isOpen) {
+Symbol& Screen_Mine::addRow(const GameSession& session, std::size_t index, bool is_open) {
   Symbol& row = wg_rows_.make<Symbol>(gui, "asset_mc_miners_row");
   row.textField("lbl_level").setText(gui.language.tr("Ур. %1", "Lvl. %1", {index + 1}));
   row.textField("lbl_header")
@@ -94,25 +94,25 @@ Symbol& Screen_Mine::addRow(const GameSession& session, std::size_t index, bool 
                                "Each occupied slot adds %1% to the production",
                                {session.server_vars.BUILDING_MINE_MINER_EFFECT}));
 
-  for (std::size_t i = 0; i < slotsPerRow; ++i) {
+  for (std::size_t i = 0; i < slots_per_row; ++i) {
     Symbol& slot = row.symbol("wg_slot" + std::to_string(i + 1));
     slots_.push_back(&slot);
-    const std::size_t slotIndex = index * slotsPerRow + i;
-    fillSlot(slot, session, slotIndex, isOpen);
+    const std::size_t slot_index = index * slots_per_row + i;
+    fillSlot(slot, session, slot_index, is_open);
   }
   return row;
 }
 
 // Shows the slot's worker, or the button that assigns one. A slot that isn't open shows a lock.
-void Screen_Mine::fillSlot(Symbol& slot, const GameSession& session, std::size_t slot_idx, bool isOpen) {
+void Screen_Mine::fillSlot(Symbol& slot, const GameSession& session, std::size_t slot_idx, bool is_open) {
   const std::string& worker = mine(session).slots.at(slot_idx);
-  const bool isTaken = worker != InventoryBuildingMine::EMPTY;
-  if (isTaken) showWorker(slot, session, worker);
-  slot.displayObject("wg_locked").visible = !isOpen;
-  slot.displayObject("wg_friend").visible = isOpen && isTaken;
+  const bool is_taken = worker != InventoryBuildingMine::EMPTY;
+  if (is_taken) showWorker(slot, session, worker);
+  slot.displayObject("wg_locked").visible = !is_open;
+  slot.displayObject("wg_friend").visible = is_open && is_taken;
 
   Button& btn_add_friend = slot.button("btn_add_friend");
-  btn_add_friend.visible = isOpen && !isTaken;
+  btn_add_friend.visible = is_open && !is_taken;
   btn_add_friend.onClick([this, slot_idx] { on_assign_miner_click_fn_(slot_idx); });
 }
 
@@ -125,11 +125,11 @@ void Screen_Mine::assignMiner(const GameSession& session, std::size_t slot_idx) 
 void Screen_Mine::showWorker(Symbol& slot, const GameSession& session, const std::string& worker) {
   slot.displayObject("wg_friend").visible = true;
   slot.displayObject("btn_add_friend").visible = false;
-  const bool isRobot = worker == InventoryBuildingMine::MINER;
-  slot.displayObject("wg_friend.wg_miner").visible = isRobot;
+  const bool is_robot = worker == InventoryBuildingMine::MINER;
+  slot.displayObject("wg_friend.wg_miner").visible = is_robot;
   Symbol& wg_socialuser = slot.symbol("wg_friend.wg_socialuser");
-  wg_socialuser.visible = !isRobot;
-  if (!isRobot) showFriend(wg_socialuser, session, worker);
+  wg_socialuser.visible = !is_robot;
+  if (!is_robot) showFriend(wg_socialuser, session, worker);
 }
 
 // Shows the name and picture of a friend, whose id is `id`.
@@ -137,9 +137,9 @@ void Screen_Mine::showFriend(Symbol& wg_socialuser, const GameSession& session, 
   TextField& lbl_name = wg_socialuser.textField("lbl_name");
   DisplayObject& wg_missing_user = wg_socialuser.displayObject("wg_missing_user");
   const auto found = session.socialuser_map.find(id);
-  const bool isStillFriend = found != session.socialuser_map.end();
-  wg_missing_user.visible = !isStillFriend;
-  if (!isStillFriend) {
+  const bool is_still_friend = found != session.socialuser_map.end();
+  wg_missing_user.visible = !is_still_friend;
+  if (!is_still_friend) {
     lbl_name.setText(gui.language.tr("Давний друг", "Old friend"));
     return;
   }
@@ -147,10 +147,10 @@ void Screen_Mine::showFriend(Symbol& wg_socialuser, const GameSession& session, 
   const platform::SocialNetworkUser& user = found->second;
   lbl_name.setText(core::TruncateName(user.first_name, user.last_name, /*max_len=*/12));
   const runtime::Rectangle place = wg_missing_user.getBounds(&wg_socialuser);
-  constexpr double loadingWheelDiameter = 15, loadingWheelHole = 5;  // shown until the picture is loaded
+  constexpr double loading_wheel_diameter = 15, loading_wheel_hole = 5;  // shown until the picture is loaded
   const auto avatar = gui.images.GetAvatarInstance(
       {user.pic_small_url, user.pic_normal_url, user.pic_big_url}, place.width, place.height,
-      loadingWheelDiameter, loadingWheelHole, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
+      loading_wheel_diameter, loading_wheel_hole, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
   wg_socialuser.replaceChild(avatar, "avatar", place.x, place.y);
 }
 
@@ -163,19 +163,19 @@ void Screen_Mine::updateEstimatedMinings(const GameSession& session) {
 // collects it.
 void Screen_Mine::update(const GameSession& session) {
   const InventoryBuildingMine& building = mine(session);
-  const bool isWorking = building.regenerating();
-  lbl_timer_.visible = isWorking;
-  wg_clock_icon_.visible = isWorking;
-  wg_icon_.visible = !isWorking;
-  lbl_mined_value_.visible = !isWorking;
-  btn_collect.visible = !isWorking;
-  if (!isWorking) return;
+  const bool is_working = building.regenerating();
+  lbl_timer_.visible = is_working;
+  wg_clock_icon_.visible = is_working;
+  wg_icon_.visible = !is_working;
+  lbl_mined_value_.visible = !is_working;
+  btn_collect.visible = !is_working;
+  if (!is_working) return;
 
-  const double secondsLeft = *building.regen_end_time - session.clock.now();
-  const auto wholeSeconds = std::lround(std::floor(secondsLeft));
-  if (shown_seconds_ == wholeSeconds) return;  // the text would be the same
-  shown_seconds_ = wholeSeconds;
-  lbl_timer_.setText(core::FormatClockTimeInterval(secondsLeft * 1000));
+  const double seconds_left = *building.regen_end_time - session.clock.now();
+  const auto whole_seconds = std::lround(std::floor(seconds_left));
+  if (shown_seconds_ == whole_seconds) return;  // the text would be the same
+  shown_seconds_ = whole_seconds;
+  lbl_timer_.setText(core::FormatClockTimeInterval(seconds_left * 1000));
 }
 
 }  // namespace lobby

@@ -32,8 +32,8 @@ class Screen_Mine : public Screen {
  private:
   const InventoryBuildingMine& mine(const GameSession& session) const;
   void replaceRows(const GameSession& session);
-  Symbol& addRow(const GameSession& session, std::size_t index, bool isOpen);
-  void fillSlot(Symbol& slot, const GameSession& session, std::size_t slot_idx, bool isOpen);
+  Symbol& addRow(const GameSession& session, std::size_t index, bool is_open);
+  void fillSlot(Symbol& slot, const GameSession& session, std::size_t slot_idx, bool is_open);
   void replacePages(std::vector<double> row_offsets);
   void showWorker(Symbol& slot, const GameSession& session, const std::string& worker);
   void showFriend(Symbol& wg_socialuser, const GameSession& session, const std::string& id);

@@ -15,12 +15,12 @@ namespace lobby {
 // Adds a button for each resource: two in a row, or three smaller ones if there are many.
 Screen_PlayerInfo::Screen_PlayerInfo(Gui& gui) : Screen(gui, "asset_dlg_playerinfo") {
   Symbol& wg_counts = child("wg_currencies.wg_counts");
-  const auto numShown = std::ranges::count_if(resources, &Resource::isInInventory);
-  const std::size_t columns = numShown <= 6 ? 2 : 3;
+  const auto num_shown = std::ranges::count_if(resources, &Resource::isInInventory);
+  const std::size_t columns = num_shown <= 6 ? 2 : 3;
   const double scale = 2.0 / static_cast<double>(columns);  // the layout has room for two columns
-  constexpr double widthInLayout = 280, heightInLayout = 72;
-  const double width = widthInLayout * scale;
-  const double height = heightInLayout * scale;
+  constexpr double width_in_layout = 280, height_in_layout = 72;
+  const double width = width_in_layout * scale;
+  const double height = height_in_layout * scale;
   for (const Resource& resource : resources) {
     if (!resource.isInInventory()) continue;
 
@@ -50,14 +50,14 @@ void Screen_PlayerInfo::fillup(User& user, const GameSession& session) {
   fillupStatsPage(user_stats_pages_, user, session);
 
   const std::uint32_t rank = user.militaryRank();
-  std::string rankName;
+  std::string rank_name;
   std::uint32_t bonus = 0;  // percent
-  const bool isKnownRank = rank < MilitaryRankType::NUM_RANKS;
-  if (isKnownRank) {
-    rankName = runtime::toUpper(gui.language.tr(MilitaryRankType::names[rank]));
+  const bool is_known_rank = rank < MilitaryRankType::NUM_RANKS;
+  if (is_known_rank) {
+    rank_name = runtime::toUpper(gui.language.tr(MilitaryRankType::names[rank]));
     bonus = session.server_vars.military_rank_softcurrency_mod[rank];
   }
-  lbl_rank_.setText(rankName);
+  lbl_rank_.setText(rank_name);
   fillupRankIcon(wg_rank_icon_, rank);
   lbl_notice_.setText(gui.language.tr(
       "ЗВАНИЕ УВЕЛИЧИВАЕТ ДОХОД В МОНЕТАХ НА %1%. НОВЫЕ ЗВАНИЯ ЕСТЬ В ВОЕНТОРГЕ.",

@@ -16,24 +16,24 @@ void Screen_Portal::fillup(std::uint32_t speedup_price) {
 
 void Screen_Portal::setSealProgress(std::uint32_t idx, std::uint32_t progress) {
   Seal& seal = seals_[idx];
-  const bool isComplete = progress >= seal.fragments.size();
-  seal.wg_complete_seal.visible = isComplete;
-  seal.wg_fragments.visible = !isComplete;
-  exclamation_marks_[idx]->visible = isComplete;
+  const bool is_complete = progress >= seal.fragments.size();
+  seal.wg_complete_seal.visible = is_complete;
+  seal.wg_fragments.visible = !is_complete;
+  exclamation_marks_[idx]->visible = is_complete;
   for (std::size_t i = 0; i < seal.fragments.size(); ++i) {
     seal.fragments[i]->visible = i < progress;
   }
 }
 
 void Screen_Portal::update(const User& user) {
-  const bool isRegenerating = !user.whitePortalSealReady();
-  wg_white_regen_.visible = isRegenerating;
+  const bool is_regenerating = !user.whitePortalSealReady();
+  wg_white_regen_.visible = is_regenerating;
   // The first seal is in the middle below its trial. During the regeneration, it moves to the left, since the
   // timer is shown beside it.
-  Symbol& firstSeal = seals_[0].seal;
-  firstSeal.x = isRegenerating ? btn_stages[0]->x : seal_x_;
-  const double secondsToNextShard = user.whitePortalShardRegenTimer();
-  lbl_timer_.setText(core::FormatClockTimeInterval(secondsToNextShard * 1000));
+  Symbol& first_seal = seals_[0].seal;
+  first_seal.x = is_regenerating ? btn_stages[0]->x : seal_x_;
+  const double seconds_to_next_shard = user.whitePortalShardRegenTimer();
+  lbl_timer_.setText(core::FormatClockTimeInterval(seconds_to_next_shard * 1000));
   setSealProgress(/*idx=*/0, user.regeneratedPortalShards());
 }
 

@@ -13,10 +13,10 @@ std::optional<std::string_view> Screen_Raid::title() const { return gui.language
 
 // Returns the first two words of the name, on two lines. Words that are too long are truncated.
 static std::string nameOnTwoLines(const std::string& name) {
-  static constexpr std::size_t longestWord = 13;
+  static constexpr std::size_t longest_word = 13;
   const std::vector<std::string> words = runtime::split(name, " ");
-  std::string lines = core::TruncateNamePart(words[0], longestWord);
-  if (words.size() > 1) lines += "\n" + core::TruncateNamePart(words[1], longestWord);
+  std::string lines = core::TruncateNamePart(words[0], longest_word);
+  if (words.size() > 1) lines += "\n" + core::TruncateNamePart(words[1], longest_word);
   return lines;
 }
 
@@ -24,9 +24,9 @@ void Screen_Raid::fillup(GameSession& session, const Candidates& candidates) {
   for (std::size_t i = 0; i < wg_slots.size(); ++i) {
     const Slot& slot = wg_slots[i];
     const std::uint32_t reward = ServerVariables::itemOrZero(session.server_vars.REWARD_RAID, i);  // coins
-    const std::int32_t rewardWithBonuses =
+    const std::int32_t reward_with_bonuses =
         session.user.modifySoftCurrencyGain(static_cast<std::int32_t>(reward));
-    slot.lbl_reward.setText("+" + core::FormatPrice(rewardWithBonuses));
+    slot.lbl_reward.setText("+" + core::FormatPrice(reward_with_bonuses));
 
     const std::optional<RaidCandidate>& candidate = candidates[i];
     slot.btn_select.setEnabled(candidate.has_value());
@@ -41,8 +41,8 @@ void Screen_Raid::fillup(GameSession& session, const Candidates& candidates) {
 
 void Screen_Raid::showCandidate(const Slot& slot, const RaidCandidate& candidate) {
   const std::string url = platform::StaticConfig::GetAvatarUrl(candidate.qvuid, candidate.avatar);
-  const std::uint32_t loginPlatform = User::LoginPlatformFromQVUID(candidate.qvuid);
-  replaceAvatar(slot, url, loginPlatform);
+  const std::uint32_t login_platform = User::LoginPlatformFromQVUID(candidate.qvuid);
+  replaceAvatar(slot, url, login_platform);
   if (candidate.name) {
     slot.lbl_name.setText(nameOnTwoLines(*candidate.name));
   } else {
@@ -59,20 +59,20 @@ void Screen_Raid::showNoCandidate(const Slot& slot) {
 
 void Screen_Raid::replaceAvatar(const Slot& slot, const std::string& url, std::uint32_t login_platform) {
   const auto avatar = createTriangleAvatarWidget(gui, url, login_platform);
-  constexpr int belowFrame = 0;  // index among the children; the lowest one
+  constexpr int below_frame = 0;  // index among the children; the lowest one
   slot.wg_avatar_frame.replaceChild(avatar, "wg_avatar", /*x=*/Symbol::unset, /*y=*/Symbol::unset,
-                                    belowFrame);
+                                    below_frame);
 }
 
 // Shows the attempts that are left. If there are none, also shows when they are renewed, and what it costs to
 // renew them at once.
 void Screen_Raid::update(GameSession& session) {
-  const double renewalTime = session.user.raidRenewalEndTime();  // 0 if no renewal is pending
-  const double secondsLeft = renewalTime - session.clock.now();
-  const bool isRenewing = secondsLeft > 0;
-  wg_speedup_.visible = isRenewing;
-  if (isRenewing) {
-    const std::string time = core::FormatClockTimeInterval(secondsLeft * 1000);
+  const double renewal_time = session.user.raidRenewalEndTime();  // 0 if no renewal is pending
+  const double seconds_left = renewal_time - session.clock.now();
+  const bool is_renewing = seconds_left > 0;
+  wg_speedup_.visible = is_renewing;
+  if (is_renewing) {
+    const std::string time = core::FormatClockTimeInterval(seconds_left * 1000);
     for (TextField* timer : lbl_timers_) timer->setText(time);
     lbl_speedup_price_.setText(std::to_string(session.user.raidRenewalPrice()));
   }

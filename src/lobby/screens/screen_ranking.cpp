@@ -19,10 +19,10 @@ Screen_Ranking::Screen_Ranking(Gui& gui) : Screen(gui, "asset_dlg_globalrating")
   for (Symbol* column : wg_columns_) {
     const std::array<Row, 8> rows = column->children("wg_row");
     for (const Row& row : rows) {
-      const std::size_t rowIndex = wg_entries_.size();  // counted across all columns
+      const std::size_t row_index = wg_entries_.size();  // counted across all columns
       row.symbol.setClickable(true);
-      row.symbol.onClick([this, rowIndex] {
-        const ScoreTableEntry& entry = bound_table_data_.at(page_offset_ + rowIndex);
+      row.symbol.onClick([this, row_index] {
+        const ScoreTableEntry& entry = bound_table_data_.at(page_offset_ + row_index);
         on_entry_click_fn_(entry.qvuid);
       });
       wg_entries_.push_back(row);
@@ -40,9 +40,9 @@ void Screen_Ranking::setActiveCategory(std::string_view id) {
   active_category_ = id;
   for (std::size_t i = 0; i < ScoreTableType::all.size(); ++i) {
     const ScoreTableType::Table& category = ScoreTableType::all[i];
-    const bool isActive = category.id == id;
-    SetDisplayObjectSelectionState(*btn_categories[i], isActive);
-    if (isActive) lbl_category_name_.setText(gui.language.tr(category.name));
+    const bool is_active = category.id == id;
+    SetDisplayObjectSelectionState(*btn_categories[i], is_active);
+    if (is_active) lbl_category_name_.setText(gui.language.tr(category.name));
   }
 }
 
@@ -82,15 +82,15 @@ void Screen_Ranking::fillup(const std::optional<std::string>& table, const std::
 
 // Adds the marks beside the table with which the player turns its pages.
 void Screen_Ranking::addPageMarks() {
-  const std::size_t rowsPerPage = wg_entries_.size();
-  const std::size_t numPages = (bound_table_data_.size() + rowsPerPage - 1) / rowsPerPage;  // rounded up
-  const auto openPage = [this, rowsPerPage](double /*value*/, int page) {
-    showPage(/*offset=*/static_cast<std::size_t>(page) * rowsPerPage);
+  const std::size_t rows_per_page = wg_entries_.size();
+  const std::size_t num_pages = (bound_table_data_.size() + rows_per_page - 1) / rows_per_page;  // rounded up
+  const auto open_page = [this, rows_per_page](double /*value*/, int page) {
+    showPage(/*offset=*/static_cast<std::size_t>(page) * rows_per_page);
   };
   wg_pages_ = std::make_shared<PageNavigationWidget>(
       gui, wg_navigation_bar_, "asset_btn_navigation_mark",
-      PageNavigationWidget::GenerateUniformPages(static_cast<int>(numPages)),
-      PageNavigationWidget::Direction::vertical, openPage);
+      PageNavigationWidget::GenerateUniformPages(static_cast<int>(num_pages)),
+      PageNavigationWidget::Direction::vertical, open_page);
   addChild(wg_pages_);
 }
 
@@ -104,8 +104,8 @@ void Screen_Ranking::showOwnPosition(const std::string& own_qvuid) {
   }
 
   const auto own = std::ranges::find(bound_table_data_, own_qvuid, &ScoreTableEntry::qvuid);
-  const bool isInTable = own != bound_table_data_.end();
-  if (isInTable) {
+  const bool is_in_table = own != bound_table_data_.end();
+  if (is_in_table) {
     const auto position = own - bound_table_data_.begin() + 1;
     lbl_my_position_.setText(
         language.tr("Вы находитесь на почетном %1-м месте!", "You're ranked #%1!", {position}));
@@ -125,30 +125,30 @@ void Screen_Ranking::readTable(const std::string& table) {
 
 // Returns the score as the table shows it, such as "12 345", or "123K" if that would be too long.
 static std::string shownScore(std::uint32_t score) {
-  constexpr std::size_t longestScore = 6, longestShortScore = 5;  // characters
-  const std::string allDigits = core::FormatPrice(score);
-  if (allDigits.size() <= longestScore) return allDigits;
-  return core::FormatAndFitValue(score, longestShortScore);
+  constexpr std::size_t longest_score = 6, longest_short_score = 5;  // characters
+  const std::string all_digits = core::FormatPrice(score);
+  if (all_digits.size() <= longest_score) return all_digits;
+  return core::FormatAndFitValue(score, longest_short_score);
 }
 
 // `row` is "id\nname\bscore", of a player or a clan; the name can be missing. Ignores rows without a score.
 void Screen_Ranking::addEntry(const std::string& row) {
   const std::size_t separator = row.find('\b');
   if (separator == std::string::npos) return;
-  const std::vector<std::string> idAndName = runtime::split(row.substr(0, separator), "\n");
+  const std::vector<std::string> id_and_name = runtime::split(row.substr(0, separator), "\n");
   const std::string score = row.substr(separator + 1);
 
   ScoreTableEntry entry;
-  entry.qvuid = idAndName[0];
+  entry.qvuid = id_and_name[0];
   entry.value = runtime::toUnsigned(runtime::Record(score));  // parses the text
   entry.display_value = shownScore(entry.value);
-  const bool hasName = idAndName.size() > 1;
-  entry.display_name = hasName ? idAndName[1] : gui.language.tr("Аноним", "Anonymous");
+  const bool has_name = id_and_name.size() > 1;
+  entry.display_name = has_name ? id_and_name[1] : gui.language.tr("Аноним", "Anonymous");
 
-  const bool isPlayer = active_category_ != ScoreTableType::CLAN;
-  if (isPlayer) {
-    constexpr std::size_t longestName = 14;
-    entry.display_name = core::TruncateCompositeName(entry.display_name, longestName);
+  const bool is_player = active_category_ != ScoreTableType::CLAN;
+  if (is_player) {
+    constexpr std::size_t longest_name = 14;
+    entry.display_name = core::TruncateCompositeName(entry.display_name, longest_name);
     entry.loginplatform = User::LoginPlatformFromQVUID(entry.qvuid);
   }
   bound_table_data_.push_back(std::move(entry));
@@ -160,8 +160,8 @@ void Screen_Ranking::showNoData() {
   wg_navigation_bar_.visible = false;
   lbl_nodata_.visible = true;
   lbl_nodata_.setText(gui.language.tr("НЕТ ДАННЫХ...", "NO DATA..."));
-  const bool showsClans = active_category_ == ScoreTableType::CLAN;
-  if (showsClans) {
+  const bool shows_clans = active_category_ == ScoreTableType::CLAN;
+  if (shows_clans) {
     lbl_my_position_.setText(gui.language.tr("Нет кланов.", "No clans found."));
   } else {
     lbl_my_position_.setText(gui.language.tr("Нет игроков.", "No players found."));
@@ -180,13 +180,13 @@ void Screen_Ranking::showPage(std::size_t offset) {
 
   for (std::size_t i = 0; i < wg_entries_.size(); ++i) {
     const std::size_t index = offset + i;
-    const bool isUsed = index < bound_table_data_.size();
-    wg_entries_[i].symbol.visible = isUsed;
-    if (isUsed) fillRow(wg_entries_[i], index);
+    const bool is_used = index < bound_table_data_.size();
+    wg_entries_[i].symbol.visible = is_used;
+    if (is_used) fillRow(wg_entries_[i], index);
   }
 }
 
-static constexpr double platformIconX = 248;  // in its row
+static constexpr double platform_icon_x = 248;  // in its row
 
 // Shows the entry at this index of the table.
 void Screen_Ranking::fillRow(Row& row, std::size_t index) {
@@ -197,16 +197,16 @@ void Screen_Ranking::fillRow(Row& row, std::size_t index) {
 
   std::string icon;  // stays empty for clans, and for players without a known platform
   if (entry.loginplatform) icon = platform::StaticConfig::loginplatformIcon(*entry.loginplatform);
-  const double nameEnd = icon.empty() ? row.lbl_score.x : platformIconX;
-  row.lbl_name.resize(nameEnd - row.lbl_name.x, row.lbl_name.style().boxHeight);
+  const double name_end = icon.empty() ? row.lbl_score.x : platform_icon_x;
+  row.lbl_name.resize(name_end - row.lbl_name.x, row.lbl_name.style().boxHeight);
   row.lbl_name.setText(entry.display_name);
   replacePlatformIcon(row.symbol, icon);
 }
 
 // Removes the row's icon if `picture` is "".
 void Screen_Ranking::replacePlatformIcon(Symbol& row, const std::string& picture) {
-  static constexpr char nameOfIcon[] = "i";  // among the children of the row
-  row.removeChild(nameOfIcon);
+  static constexpr char name_of_icon[] = "i";  // among the children of the row
+  row.removeChild(name_of_icon);
   if (picture.empty()) return;
 
   constexpr double size = 35;
@@ -217,7 +217,7 @@ void Screen_Ranking::replacePlatformIcon(Symbol& row, const std::string& picture
   }
   icon->alpha = 0.5;
   const double top = (row.bounds().height - size) / 2;  // vertically centred
-  row.addChild(icon, nameOfIcon, platformIconX, top);
+  row.addChild(icon, name_of_icon, platform_icon_x, top);
 }
 
 }  // namespace lobby

@@ -15,8 +15,8 @@ using Action = platform::InappSubscriptionAction;
 Screen_Shop::Screen_Shop(Gui& gui) : Screen(gui, "asset_dlg_shop") {
   for (Slot& slot : wg_slots_) {
     slot.btn_buy.onClick([this, &slot] {
-      const bool isSubscription = !slot.price;  // sold by the device's store, at the store's price
-      if (isSubscription) {
+      const bool is_subscription = !slot.price;  // sold by the device's store, at the store's price
+      if (is_subscription) {
         on_sub_action_fn_(Action::CREATE, slot.product);  // the store's id for it
       } else {
         on_purchase_click_fn_(*slot.sku, *slot.price);
@@ -59,12 +59,12 @@ void Screen_Shop::selectCategory(ShopItemType category) {
 }
 
 void Screen_Shop::activateCategory(ShopItemType category, std::optional<double> generic_vip_ends) {
-  const bool isVip = generic_vip_ends.has_value();  // only for the VIP category
-  const bool isOpen = category == active_cat_;
-  if (isOpen && !isVip) return;  // the VIP time is shown again, since it changes with each purchase
+  const bool is_vip = generic_vip_ends.has_value();  // only for the VIP category
+  const bool is_open = category == active_cat_;
+  if (is_open && !is_vip) return;  // the VIP time is shown again, since it changes with each purchase
 
   selectCategory(category);
-  if (isVip) {
+  if (is_vip) {
     showVip(*generic_vip_ends);
   } else {
     showGoods(idsOf(category));
@@ -97,9 +97,9 @@ void Screen_Shop::showGoods(const std::vector<std::string>& ids) {
   wg_subscription_.visible = false;
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
-    const bool isUsed = i < ids.size();
-    slot.symbol.visible = isUsed;
-    if (!isUsed) continue;
+    const bool is_used = i < ids.size();
+    slot.symbol.visible = is_used;
+    if (!is_used) continue;
     showGood(slot, ids[i]);
     if (i == 0) booster_for_tutorial = &slot.btn_buy;  // a lesson points at the first item
   }
@@ -116,11 +116,11 @@ void Screen_Shop::showGood(Slot& slot, const std::string& id) {
   showItem(slot, *sku);
 
   slot.btn_buy.setText(gui.language.tr("ПОЛУЧИТЬ", "PURCHASE"));
-  const bool costsCoins = slot.price->currency == CurrencyType::CURRENCY_COINS;
-  slot.wg_coins.visible = costsCoins;
-  slot.wg_price_hard.visible = !costsCoins;
+  const bool costs_coins = slot.price->currency == CurrencyType::CURRENCY_COINS;
+  slot.wg_coins.visible = costs_coins;
+  slot.wg_price_hard.visible = !costs_coins;
   slot.wg_price_inapp.visible = false;
-  TextField& lbl_price = costsCoins ? slot.lbl_coins : slot.lbl_emeralds;
+  TextField& lbl_price = costs_coins ? slot.lbl_coins : slot.lbl_emeralds;
   lbl_price.setText(core::FormatPrice(slot.price->price));
 }
 
@@ -128,9 +128,9 @@ void Screen_Shop::showGood(Slot& slot, const std::string& id) {
 void Screen_Shop::showItem(Slot& slot, const InventorySKU& sku) {
   slot.sku = &sku;
   slot.lbl_iteminfo.setText(sku.name);
-  constexpr double iconSize = 170, iconX = 29, iconY = 32;
-  const auto icon = icons_->createIcon(sku, iconSize, iconSize);
-  slot.symbol.replaceChildUnder(icon, "wg_icon", slot.btn_buy, iconX, iconY);
+  constexpr double icon_size = 170, icon_x = 29, icon_y = 32;
+  const auto icon = icons_->createIcon(sku, icon_size, icon_size);
+  slot.symbol.replaceChildUnder(icon, "wg_icon", slot.btn_buy, icon_x, icon_y);
 }
 
 // Returns the date and the time on two lines. `time` is Unix time in milliseconds.
@@ -157,11 +157,11 @@ void Screen_Shop::showSubscriptions(const std::vector<platform::InappSKU>& produ
   wg_subscription_.visible = active != nullptr;
 
   const ItemIds& ids = session_->items.vips;
-  const std::size_t numProducts = std::min(ids.size(), products.size());
+  const std::size_t num_products = std::min(ids.size(), products.size());
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
-    const bool isOffered = !active && i < numProducts;
-    wg_slots_[i].symbol.visible = isOffered;
-    if (!isOffered) continue;
+    const bool is_offered = !active && i < num_products;
+    wg_slots_[i].symbol.visible = is_offered;
+    if (!is_offered) continue;
     const InventorySKU& sku = *session_->items.find(ids[i]);
     showSubscriptionProduct(wg_slots_[i], sku, products[i], logo);
   }
@@ -182,10 +182,10 @@ void Screen_Shop::showSubscriptionProduct(Slot& slot, const InventorySKU& sku,
   slot.wg_price_hard.visible = false;
   slot.wg_price_inapp.visible = true;
   if (logo) {
-    constexpr double logoWidth = 31, logoX = 20, logoY = 10;
+    constexpr double logo_width = 31, logo_x = 20, logo_y = 10;
     const auto image = std::make_shared<runtime::Image>(logo);
-    image->setScale(logoWidth / image->width());
-    slot.symbol.symbol("wg_price_inapp").replaceChild(image, "logo", logoX, logoY);
+    image->setScale(logo_width / image->width());
+    slot.symbol.symbol("wg_price_inapp").replaceChild(image, "logo", logo_x, logo_y);
   }
   slot.symbol.textField("wg_price_inapp.lbl_price").setText(product.display_price);
 }
@@ -193,22 +193,22 @@ void Screen_Shop::showSubscriptionProduct(Slot& slot, const InventorySKU& sku,
 // Shows when the subscription ends or is renewed, and the button that cancels or resumes it.
 void Screen_Shop::showActiveSubscription(const platform::InappSubscription& subscription) {
   active_subscription_ = subscription.platform_id;
-  const bool isCancelled = subscription.pending_cancel;
+  const bool is_cancelled = subscription.pending_cancel;
   wg_subscription_.textField("lbl_sub_desc").setText(vipDescription(gui.language, session_->server_vars));
   wg_subscription_.textField("lbl_period_end").setText(dateAndTime(subscription.period_end_date));
   TextField& lbl_caption = wg_subscription_.child("lbl_period_end_caption");
-  if (isCancelled) {
+  if (is_cancelled) {
     lbl_caption.setText(gui.language.tr("Активна до:", "Active till:"));
   } else {
     lbl_caption.setText(gui.language.tr("Дата автопродления:", "Renews on:"));
   }
-  wg_subscription_.displayObject("btn_cancel_sub").visible = !isCancelled;
-  wg_subscription_.displayObject("btn_resume").visible = isCancelled;
+  wg_subscription_.displayObject("btn_cancel_sub").visible = !is_cancelled;
+  wg_subscription_.displayObject("btn_resume").visible = is_cancelled;
 
   TextField& lbl_bonus_days = wg_subscription_.child("lbl_bonus_days");
-  const std::uint32_t bonusDays = session_->user.vipBonusDays();
-  lbl_bonus_days.visible = bonusDays > 0;
-  lbl_bonus_days.setText(gui.language.tr("Бонусных дней: %1", "Bonus days: %1", {bonusDays}));
+  const std::uint32_t bonus_days = session_->user.vipBonusDays();
+  lbl_bonus_days.visible = bonus_days > 0;
+  lbl_bonus_days.setText(gui.language.tr("Бонусных дней: %1", "Bonus days: %1", {bonus_days}));
 }
 
 }  // namespace lobby

@@ -36,8 +36,8 @@ void Screen_SkillUnlock::fillup(ItemIcons& icons, const InventoryUnitCard& card,
   picture->setWidth(place.width);
   picture->setHeight(place.height);
   replaceChild(picture, "skill_icon", place.x, place.y);
-  const std::string skillName = runtime::toUpper(sku.fused_skill_name);
-  lbl_skill_.setText(skillName + ": " + sku.fused_skill_desc);
+  const std::string skill_name = runtime::toUpper(sku.fused_skill_name);
+  lbl_skill_.setText(skill_name + ": " + sku.fused_skill_desc);
   setEmeraldsPrice(upgrade_price);
 }
 
@@ -46,8 +46,8 @@ void Screen_SkillUnlock::setEmeraldsPrice(std::uint32_t price) {
 }
 
 void Screen_SkillUnlock::setTomesPutDown(std::uint32_t tomes) {
-  const std::uint32_t tomesLeft = owned_tomes_ - tomes;
-  lbl_tomes_value_.setText(std::to_string(tomesLeft));
+  const std::uint32_t tomes_left = owned_tomes_ - tomes;
+  lbl_tomes_value_.setText(std::to_string(tomes_left));
   lbl_tomes_put_down_.setText("x" + std::to_string(tomes));
   wg_tome_icon_.visible = true;
   lbl_tomes_put_down_.visible = true;

@@ -62,16 +62,16 @@ void Screen_Trophies::reconstruct(const GameSession& session) {
   chests_ = chestsOf(session);
   const InventoryItem* bought_slots =
       session.user.inventoryGenericItem(platform::StaticConfig::WAREHOUSE_SLOT_ID);
-  const std::size_t numBought = bought_slots ? bought_slots->amount : 0;
-  const std::size_t numUsable = platform::StaticConfig::FREE_TROPHY_CHEST_SLOTS + numBought;
+  const std::size_t num_bought = bought_slots ? bought_slots->amount : 0;
+  const std::size_t num_usable = platform::StaticConfig::FREE_TROPHY_CHEST_SLOTS + num_bought;
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
     hideContents(slot);
-    if (i < numUsable) {
+    if (i < num_usable) {
       const InventoryTrophy* chest = session.user.inventoryTrophy(chestId(i));
       if (chest) showChest(slot, *chest);
-    } else if (i == numUsable) {
-      offerSlot(slot, session, numBought);
+    } else if (i == num_usable) {
+      offerSlot(slot, session, num_bought);
     } else {
       slot.wg_lock_icon.visible = true;  // can only be bought after the slots before it
     }
@@ -91,10 +91,10 @@ void Screen_Trophies::showChest(Slot& slot, const InventoryTrophy& chest) {
 // Offers to buy this slot. `bought` is the number of slots that the player has already bought.
 void Screen_Trophies::offerSlot(Slot& slot, const GameSession& session, std::size_t bought) {
   // The table of the warehouse's levels also contains the prices. Each price applies to two slots.
-  const auto priceRow = static_cast<unsigned>(bought / 2);
-  constexpr unsigned priceColumn = 2;
+  const auto price_row = static_cast<unsigned>(bought / 2);
+  constexpr unsigned price_column = 2;
   const std::int32_t price =
-      session.server_vars.buildingValue(BuildingType::WAREHOUSE, priceRow, priceColumn);
+      session.server_vars.buildingValue(BuildingType::WAREHOUSE, price_row, price_column);
   unlock_price_ = static_cast<std::uint32_t>(price);
   slot.wg_unlock_slot.visible = true;
   slot.btn_purchase.setEnabled(unlock_price_ > 0);  // 0 if the table has no such row
@@ -102,8 +102,8 @@ void Screen_Trophies::offerSlot(Slot& slot, const GameSession& session, std::siz
 }
 
 void Screen_Trophies::update(const GameSession& session) {
-  const bool wasChestWonOrOpened = chests_ != chestsOf(session);
-  if (wasChestWonOrOpened) {
+  const bool was_chest_won_or_opened = chests_ != chestsOf(session);
+  if (was_chest_won_or_opened) {
     reconstruct(session);
   } else {
     showTimesAndKeys(session);
@@ -114,8 +114,8 @@ void Screen_Trophies::update(const GameSession& session) {
 void Screen_Trophies::showTimesAndKeys(const GameSession& session) {
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
-    const bool showsTime = slot.wg_speedup.visible;  // until the chest can be opened
-    if (!showsTime) continue;
+    const bool shows_time = slot.wg_speedup.visible;  // until the chest can be opened
+    if (!shows_time) continue;
     const InventoryTrophy* chest = session.user.inventoryTrophy(chestId(i));
     if (chest) showTime(slot, session, *chest);
   }
@@ -127,18 +127,18 @@ void Screen_Trophies::showTimesAndKeys(const GameSession& session) {
 
 // Shows the time until the chest can be opened, or the button that opens it.
 void Screen_Trophies::showTime(Slot& slot, const GameSession& session, const InventoryTrophy& chest) {
-  const double endTime = chest.timer_end_time.value_or(0);  // not set if the chest can be opened already
-  const double secondsLeft = endTime - session.clock.now();
-  const bool isReady = secondsLeft <= 0;
-  slot.wg_speedup.visible = !isReady;
-  slot.btn_collect.visible = isReady;
-  slot.wg_ready.visible = isReady;
-  if (isReady) return;
+  const double end_time = chest.timer_end_time.value_or(0);  // not set if the chest can be opened already
+  const double seconds_left = end_time - session.clock.now();
+  const bool is_ready = seconds_left <= 0;
+  slot.wg_speedup.visible = !is_ready;
+  slot.btn_collect.visible = is_ready;
+  slot.wg_ready.visible = is_ready;
+  if (is_ready) return;
 
-  const auto wholeSeconds = std::lround(std::floor(secondsLeft));
-  if (slot.shown_seconds == wholeSeconds) return;  // the texts would be the same
-  slot.shown_seconds = wholeSeconds;
-  slot.lbl_timer.setText(core::FormatClockTimeInterval(secondsLeft * 1000));
+  const auto whole_seconds = std::lround(std::floor(seconds_left));
+  if (slot.shown_seconds == whole_seconds) return;  // the texts would be the same
+  slot.shown_seconds = whole_seconds;
+  slot.lbl_timer.setText(core::FormatClockTimeInterval(seconds_left * 1000));
   slot.lbl_price.setText(std::to_string(chestSpeedupPrice(session, chest)));
 }
 
@@ -147,8 +147,8 @@ std::uint32_t Screen_Trophies::chestSpeedupPrice(const GameSession& session, con
   const auto found = kinds.find(chest.chest_type);
   if (found == kinds.end()) return 0;
   const TrophyChestConfig& kind = found->second;
-  const double secondsLeft = chest.timer_end_time.value_or(0) - session.clock.now();
-  return ServerVariables::speedupPrice(kind.speedup_price, kind.time_to_open_minutes, secondsLeft);
+  const double seconds_left = chest.timer_end_time.value_or(0) - session.clock.now();
+  return ServerVariables::speedupPrice(kind.speedup_price, kind.time_to_open_minutes, seconds_left);
 }
 
 }  // namespace lobby

@@ -8,7 +8,7 @@
 namespace lobby {
 
 static constexpr char cups[] = "asset_gamble_anim_png";
-static constexpr double fadeDuration = 2.1;  // of the cups, in seconds
+static constexpr double fade_duration = 2.1;  // of the cups, in seconds
 
 Screen_WarlockEvent::Screen_WarlockEvent(Gui& gui)
     : Screen(gui, "asset_dlg_warlock_gamble"),
@@ -28,8 +28,8 @@ std::optional<std::string_view> Screen_WarlockEvent::title() const {
 // cups are at the same fraction of the height on all displays.
 void Screen_WarlockEvent::layoutControls(double height) {
   Screen::layoutControls(height);
-  constexpr double cupsInGame = 400;  // their distance from the upper edge of `wg_game_`
-  wg_game_.y = 0.7 * height - cupsInGame;
+  constexpr double cups_in_game = 400;  // their distance from the upper edge of `wg_game_`
+  wg_game_.y = 0.7 * height - cups_in_game;
 }
 
 // Each cup has a button, which shows a question mark.
@@ -37,7 +37,7 @@ void Screen_WarlockEvent::setCupsClickable(bool on) {
   for (Button* button : reveal_buttons) button->visible = on;
 }
 
-static constexpr std::nullopt_t underNoCup = std::nullopt;
+static constexpr std::nullopt_t under_no_cup = std::nullopt;
 
 // Shows the statuette under this cup, and hides the others.
 void Screen_WarlockEvent::showStatuette(std::optional<std::size_t> cup) {
@@ -54,18 +54,18 @@ void Screen_WarlockEvent::fillup(std::optional<double> next_trial_time, const In
   wg_anim_->visible = false;
   wg_tooltip_.visible = false;
   setCupsClickable(false);
-  if (!after_reveal) showStatuette(underNoCup);
+  if (!after_reveal) showStatuette(under_no_cup);
   btn_back.setEnabled(true);
   lbl_price_value_.setText(core::FormatPrice(price));
 
-  const bool isPresent = card != nullptr;
+  const bool is_present = card != nullptr;
   const bool returns = next_trial_time.has_value();
-  btn_gamble.visible = isPresent;
-  wg_reward_.visible = isPresent;
-  wg_warlock_.visible = isPresent;
-  wg_absense_.visible = !isPresent;
-  wg_timer_.visible = !isPresent && returns;
-  if (isPresent) {
+  btn_gamble.visible = is_present;
+  wg_reward_.visible = is_present;
+  wg_warlock_.visible = is_present;
+  wg_absense_.visible = !is_present;
+  wg_timer_.visible = !is_present && returns;
+  if (is_present) {
     showOffer(*card);
   } else {
     showAbsence(returns);
@@ -79,8 +79,8 @@ void Screen_WarlockEvent::showOffer(const InventoryUnitCardSKU& card) {
   icon->setHeight(wg_shard_frame_.bounds().height);
   wg_shard_frame_.replaceChild(icon, "shard_icon", 0, 0);
 
-  const std::uint32_t randomPlace = rng_.Exclusive(3);  // says nothing about the cup that will win
-  showStatuette(randomPlace);
+  const std::uint32_t random_place = rng_.Exclusive(3);  // says nothing about the cup that will win
+  showStatuette(random_place);
 }
 
 // Says that the warlock is away. If he returns, a timer below the text shows when.
@@ -103,20 +103,20 @@ void Screen_WarlockEvent::callAfter(double seconds, std::function<void()> step) 
 
 void Screen_WarlockEvent::update(std::uint32_t catalysts) {
   const core::GameClock& clock = gui.loop.clock;
-  const bool isStepDue = next_step_ && clock.now() >= next_step_->time;
-  if (isStepDue) {
+  const bool is_step_due = next_step_ && clock.now() >= next_step_->time;
+  if (is_step_due) {
     const std::function<void()> step = next_step_->call;
     next_step_.reset();  // before the call, which may set the next one
     step();
   }
   if (wg_anim_->visible) {
-    const double faded = fading_since_ ? clock.progress(*fading_since_, fadeDuration) : 0;  // 0 to 1
+    const double faded = fading_since_ ? clock.progress(*fading_since_, fade_duration) : 0;  // 0 to 1
     wg_anim_->alpha = 1 - faded;
     wg_anim_->update();
   }
   if (next_trial_time_) {
-    const double secondsLeft = *next_trial_time_ - clock.now();
-    lbl_timer_.setText(core::FormatClockTimeInterval(secondsLeft * 1000));
+    const double seconds_left = *next_trial_time_ - clock.now();
+    lbl_timer_.setText(core::FormatClockTimeInterval(seconds_left * 1000));
   }
   lbl_catalysts_value_.setText(core::FormatPrice(catalysts));
 }
@@ -124,7 +124,7 @@ void Screen_WarlockEvent::update(std::uint32_t catalysts) {
 void Screen_WarlockEvent::animateGamble() {
   fading_since_.reset();  // makes the cups opaque again; they faded at the end of the previous game
   wg_anim_->visible = true;
-  showStatuette(underNoCup);
+  showStatuette(under_no_cup);
 
   // Plays the animation one to three times, alternately forwards and backwards.
   core::FrameBasedPlayback& playback = wg_anim_->playback;
@@ -139,10 +139,10 @@ void Screen_WarlockEvent::animateGamble() {
 // the player choose a cup.
 void Screen_WarlockEvent::stopCups(int passes) {
   core::FrameBasedPlayback& playback = wg_anim_->playback;
-  const bool endsForwards = passes % 2 == 1;
-  const int lastFrame = playback.num_frames() - 1;
+  const bool ends_forwards = passes % 2 == 1;
+  const int last_frame = playback.num_frames() - 1;
   playback.stop();
-  playback.setCurrentFrame(endsForwards ? lastFrame : 0);
+  playback.setCurrentFrame(ends_forwards ? last_frame : 0);
   setCupsClickable(true);
 }
 
@@ -153,8 +153,8 @@ void Screen_WarlockEvent::reveal(std::size_t cup, bool win, std::function<void()
     lbl_tooltip_.setText(gui.language.tr("УГАДАЛИ, ПОЗДРАВЛЯЮ", "JUST RIGHT!"));
     wg_tooltip_.color = runtime::Color{0.2f, 1, 0.2f};  // green
   } else {
-    const std::size_t nextOrPreviousCup = (cup + 1 + rng_.Exclusive(2)) % 3;
-    showStatuette(nextOrPreviousCup);
+    const std::size_t next_or_previous_cup = (cup + 1 + rng_.Exclusive(2)) % 3;
+    showStatuette(next_or_previous_cup);
     lbl_tooltip_.setText(gui.language.tr("ВОТ И НЕ УГАДАЛИ", "WRONG GUESS"));
     wg_tooltip_.color = runtime::Color{1, 0.2f, 0.2f};  // red
   }
@@ -162,15 +162,15 @@ void Screen_WarlockEvent::reveal(std::size_t cup, bool win, std::function<void()
   fading_since_ = gui.loop.clock.now();
 
   input_block_ = gui.application.stage.blockInput();
-  const auto endGame = [this, on_close = std::move(on_close)] {
+  const auto end_game = [this, on_close = std::move(on_close)] {
     wg_tooltip_.visible = false;
     wg_anim_->visible = false;
     input_block_.reset();
     on_close();
   };
-  // `endGame` is never called if the screen is closed before. In that case, the timer unblocks the input.
-  unblock_timer_ = {gui.application.timers, fadeDuration * 1000, [this] { input_block_.reset(); }};
-  callAfter(fadeDuration, endGame);
+  // `end_game` is never called if the screen is closed before. In that case, the timer unblocks the input.
+  unblock_timer_ = {gui.application.timers, fade_duration * 1000, [this] { input_block_.reset(); }};
+  callAfter(fade_duration, end_game);
 }
 
 }  // namespace lobby

@@ -29,28 +29,28 @@ void Screen_WorldMap::update(std::uint32_t expts, std::optional<double> expts_ti
 
 // Lets the exploration points flash red. `expts_flash` is 1 at first, and falls until no red can be seen.
 void Screen_WorldMap::updateFlash() {
-  constexpr double lossPerSecond = 1.5;
-  expts_flash *= std::max(0.0, 1 - lossPerSecond * gui.loop.lastFrameTime());
-  constexpr double leastVisible = 1. / 256;
-  if (expts_flash <= leastVisible) expts_flash = 0;
+  constexpr double loss_per_second = 1.5;
+  expts_flash *= std::max(0.0, 1 - loss_per_second * gui.loop.lastFrameTime());
+  constexpr double least_visible = 1. / 256;
+  if (expts_flash <= least_visible) expts_flash = 0;
 
   // Rises above 1, so that the label stays fully red for a moment during the first pulses.
   const double pulse = gui.loop.clock.periodic(/*freq=*/10, /*lo=*/0, /*hi=*/3);
   const double redness = std::min(1.0, expts_flash * pulse);
-  const auto greenAndBlue = static_cast<float>(1 - redness);
-  lbl_expts_value_.color = {1, greenAndBlue, greenAndBlue};
+  const auto green_and_blue = static_cast<float>(1 - redness);
+  lbl_expts_value_.color = {1, green_and_blue, green_and_blue};
 }
 
 void Screen_WorldMap::updateHint() {
-  const double hintSecondsLeft = hint_end_ - gui.loop.clock.now();
-  wg_hint_.alpha = std::clamp(2 * hintSecondsLeft, 0.0, 1.0);  // fades out in the last half second
+  const double hint_seconds_left = hint_end_ - gui.loop.clock.now();
+  wg_hint_.alpha = std::clamp(2 * hint_seconds_left, 0.0, 1.0);  // fades out in the last half second
   wg_hint_.visible = wg_hint_.alpha > 0;
 }
 
 void Screen_WorldMap::showHint(std::string_view text) {
-  constexpr double readingTime = 4;
+  constexpr double reading_time = 4;
   lbl_hint_.setText(text);
-  hint_end_ = gui.loop.clock.now() + readingTime;
+  hint_end_ = gui.loop.clock.now() + reading_time;
 }
 
 // Shows when the next point will be there. Hides the label if `seconds` isn't set.

@@ -10,13 +10,13 @@
 namespace lobby {
 
 // The state of an action is its number plus this value.
-static constexpr std::uint32_t firstActionState = ClanWar::CLANWAR_STATE_MOVE;
+static constexpr std::uint32_t first_action_state = ClanWar::CLANWAR_STATE_MOVE;
 
 // Returns true while the player chooses the target of an action.
-static bool isActionState(ClanWar::State state) { return state >= firstActionState; }
+static bool isActionState(ClanWar::State state) { return state >= first_action_state; }
 
 // What the player can do, by ClanWar::State. Past turns have no hint.
-static constexpr core::Text clanWarHints[] = {
+static constexpr core::Text clan_war_hints[] = {
     {"Ваш ход! За ход каждое действие доступно один раз.",
      "Your turn! You can take each action once in a turn."},
     {},
@@ -25,7 +25,7 @@ static constexpr core::Text clanWarHints[] = {
      "it."},
     {"Выберите врага, которого ослабят ваши заклятия.", "Choose an enemy for your spells to weaken."},
     {"Выберите соратника, которого усилит ваше оружие.", "Choose a friend for your weapons to strengthen."}};
-static_assert(runtime::goesUpTo(clanWarHints, ClanWar::CLANWAR_STATE_BUFF));
+static_assert(runtime::goesUpTo(clan_war_hints, ClanWar::CLANWAR_STATE_BUFF));
 
 Screen_WorldMap_ClanWar::Screen_WorldMap_ClanWar(Gui& gui) : Screen(gui, "asset_dlg_worldmap_clanwar") {
   filter_button_glow_->blurX = 16;
@@ -52,23 +52,23 @@ void Screen_WorldMap_ClanWar::fillup(DisplayObject& wg_map, const ClanWar& clanw
 }
 
 void Screen_WorldMap_ClanWar::toggleAction(ClanWar::State action) {
-  const bool isSelected = action == curr_state_;
-  setState(isSelected ? ClanWar::CLANWAR_STATE_NONE : action);
+  const bool is_selected = action == curr_state_;
+  setState(is_selected ? ClanWar::CLANWAR_STATE_NONE : action);
 }
 
 void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
   curr_state_ = state;
-  const bool takesPart = actions_available_.has_value();
-  const bool showsHistory = !takesPart || state == ClanWar::CLANWAR_STATE_HISTORY;
-  wg_history_.visible = showsHistory;
-  wg_actions_.visible = !showsHistory;
+  const bool takes_part = actions_available_.has_value();
+  const bool shows_history = !takes_part || state == ClanWar::CLANWAR_STATE_HISTORY;
+  wg_history_.visible = shows_history;
+  wg_actions_.visible = !shows_history;
   wg_fallen_.visible = false;  // until showFallen is called
-  if (!takesPart) return;
+  if (!takes_part) return;
 
   for (std::size_t action = 0; action < action_buttons.size(); ++action) updateActionButton(action);
-  const bool isAnyActionLeft = runtime::holds(*actions_available_, true);
-  if (isAnyActionLeft) {
-    lbl_hint.setText(gui.language.tr(clanWarHints[state]));
+  const bool is_any_action_left = runtime::holds(*actions_available_, true);
+  if (is_any_action_left) {
+    lbl_hint.setText(gui.language.tr(clan_war_hints[state]));
   } else {
     lbl_hint.setText(gui.language.tr("Приказы отданы. Они исполнятся, когда закончится ход.",
                                      "Your orders are given. They are carried out when the turn ends."));
@@ -79,19 +79,19 @@ void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
 // are pale and can't be clicked.
 void Screen_WorldMap_ClanWar::updateActionButton(std::size_t action) {
   Button& button = *action_buttons[action];
-  const bool isAvailable = (*actions_available_)[action];
-  const std::size_t stateOfAction = firstActionState + action;
-  const bool isActive = curr_state_ == stateOfAction;
-  const bool isOtherActive = isActionState(curr_state_) && !isActive;
-  const bool isBlocked = isAvailable && isOtherActive;
-  button.setEnabled(isAvailable);
-  button.setUnaffectedByInteractions(isBlocked);
-  button.alpha = isBlocked ? 0.35 : 1;
-  button.textField("lbl_reward").setText(isAvailable ? action_reward_ : "0");
+  const bool is_available = (*actions_available_)[action];
+  const std::size_t state_of_action = first_action_state + action;
+  const bool is_active = curr_state_ == state_of_action;
+  const bool is_other_active = isActionState(curr_state_) && !is_active;
+  const bool is_blocked = is_available && is_other_active;
+  button.setEnabled(is_available);
+  button.setUnaffectedByInteractions(is_blocked);
+  button.alpha = is_blocked ? 0.35 : 1;
+  button.textField("lbl_reward").setText(is_available ? action_reward_ : "0");
 
   // The button of the selected action glows.
   std::erase(button.filters, filter_button_glow_);
-  if (isActive) {
+  if (is_active) {
     filter_button_glow_->color = colorOf(curr_state_);
     button.filters.push_back(filter_button_glow_);
   }
@@ -104,10 +104,10 @@ void Screen_WorldMap_ClanWar::markDone(ClanWar::Action action) {
 
 void Screen_WorldMap_ClanWar::showTurn(std::uint32_t turn, std::uint32_t last) {
   btn_prev.setEnabled(turn > 0);
-  const bool isLast = turn >= last;
-  btn_next.setEnabled(!isLast);
-  const bool leadsToActions = actions_available_.has_value();  // btn_latest then also ends the history
-  btn_latest.setEnabled(leadsToActions || !isLast);
+  const bool is_last = turn >= last;
+  btn_next.setEnabled(!is_last);
+  const bool leads_to_actions = actions_available_.has_value();  // btn_latest then also ends the history
+  btn_latest.setEnabled(leads_to_actions || !is_last);
   lbl_turn_.setText(std::to_string(turn) + "/" + std::to_string(last));
 }
 
@@ -118,13 +118,13 @@ void Screen_WorldMap_ClanWar::showFallen() {
 
 void Screen_WorldMap_ClanWar::update(std::uint32_t team1_damage, std::uint32_t team2_damage,
                                      std::optional<double> next_turn_ms) {
-  const auto showDamage = [](const Banner& clan, std::uint32_t damage, std::uint32_t enemyDamage) {
+  const auto show_damage = [](const Banner& clan, std::uint32_t damage, std::uint32_t enemy_damage) {
     clan.wg_damage.visible = damage > 0;
-    clan.wg_mark.visible = damage > enemyDamage;  // marks the leading clan
+    clan.wg_mark.visible = damage > enemy_damage;  // marks the leading clan
     if (damage > 0) clan.lbl_damage.setText(core::FormatPrice(damage));
   };
-  showDamage(wg_clans_[0], team1_damage, team2_damage);
-  showDamage(wg_clans_[1], team2_damage, team1_damage);
+  show_damage(wg_clans_[0], team1_damage, team2_damage);
+  show_damage(wg_clans_[1], team2_damage, team1_damage);
   if (wg_actions_.visible) {
     lbl_timer_.setText(next_turn_ms ? core::FormatClockTimeInterval(*next_turn_ms) : "---");
   }

@@ -37,21 +37,21 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
   const auto purchase = [this, on_store_closed](const platform::InappSKU& sku) {
     store_.inappPurchase(sku, on_store_closed);
   };
-  const auto explainGift = [this](std::uint32_t gift_size) { describeGift(gift_size); };
-  const auto fill = [this, &screen, purchase, explainGift] {
-    screen.fillup(*client_.session, client_.prices->category("emeralds"), purchase, explainGift);
+  const auto explain_gift = [this](std::uint32_t gift_size) { describeGift(gift_size); };
+  const auto fill = [this, &screen, purchase, explain_gift] {
+    screen.fillup(*client_.session, client_.prices->category("emeralds"), purchase, explain_gift);
   };
-  const auto showVideoButtons = [this, &screen] {
+  const auto show_video_buttons = [this, &screen] {
     const bool has_video = client_.videos && client_.videos->ready();
     screen.btn_rewads.visible = has_video;
     screen.btn_rewads_x2.visible = has_video;
   };
-  const auto reportEvent = [this, events, has_bought] {  // to analytics, when the bank closes
+  const auto report_event = [this, events, has_bought] {  // to analytics, when the bank closes
     const std::optional<Metric::Id> event = *has_bought ? events.purchased : events.skipped;
     if (event) client_.track.CustomEvent(*event);
   };
   client_.frame.showScreen(
-      screen, {.fill = fill, .on_tick = showVideoButtons, .on_end = reportEvent, .onClosed = {on_close}});
+      screen, {.fill = fill, .on_tick = show_video_buttons, .on_end = report_event, .onClosed = {on_close}});
 }
 
 void Bank::handleClicks() {
@@ -80,8 +80,8 @@ void Bank::explainEgg() {
 void Bank::crackEgg() {
   const auto on_answer = [this](const RecordPtr& answer) {
     if (!answer) return;
-    const bool isTooEarly = answer->contains("error");
-    if (isTooEarly) {
+    const bool is_too_early = answer->contains("error");
+    if (is_too_early) {
       client_.requests.showNoticeBox(
           client_.language.tr(captions::error),
           client_.language.tr("Яйцо оказалось слишком твердым, попробуйте открыть его чуть позже.",
@@ -104,19 +104,19 @@ void Bank::onEggCracked(const runtime::Record& answer) {
 // Shows the egg's animation, and then the coins that it contained.
 void Bank::showCrackingEgg(std::uint32_t coins) {
   Screen_Bank& screen = client_.screens.get<Screen_Bank>();
-  const auto showCoins = [this, &screen, coins] {
+  const auto show_coins = [this, &screen, coins] {
     const std::string_view text =
         client_.language.tr("Яйцо Дракона наконец треснуло и обнажило несметные сокровища!",
                             "The egg cracks with a loud noise. The treasure is yours now!");
-    const auto hidePrize = [&screen] { screen.hideDragonEggPrize(); };
-    showCollectedResources(client_, text, ResourceType::COINS, coins, hidePrize);
+    const auto hide_prize = [&screen] { screen.hideDragonEggPrize(); };
+    showCollectedResources(client_, text, ResourceType::COINS, coins, hide_prize);
   };
 
   // Blocks all clicks during the animation, even those on the top panel.
   std::shared_ptr<void> input_block = client_.application.stage.blockInput();
-  const auto on_finish = [showCoins, input_block]() mutable {
+  const auto on_finish = [show_coins, input_block]() mutable {
     input_block.reset();
-    showCoins();
+    show_coins();
   };
   screen.startDragonEggAnim(client_.completion(on_finish));
 }

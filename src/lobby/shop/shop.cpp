@@ -18,9 +18,9 @@ using platform::Metric;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
 namespace Config = platform::StaticConfig;
 
-static constexpr char fetchSubscriptions[] = "user.fetch_inapp_subscriptions";
+static constexpr char fetch_subscriptions[] = "user.fetch_inapp_subscriptions";
 // The lesson in which the player buys a first booster in the shop
-static constexpr const char* cardLesson = TutorialStages::STAGE_COMPLEX;
+static constexpr const char* card_lesson = TutorialStages::STAGE_COMPLEX;
 
 Shop::Shop(Client& client) : client_(client) {
   client.navigator.showShop = [this](ShopItemType category, const Navigator::Done& on_close) {
@@ -48,7 +48,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& resume_caller)
   const auto fill = [this, &screen, last_category, had_lesson_card = ownsLessonCard(client_)] {
     // A lesson sends the player from the deck editor to the shop to buy a card, and continues in the editor.
     const bool has_bought_card = !had_lesson_card && ownsLessonCard(client_);
-    if (has_bought_card && client_.frame.tutorial == cardLesson) {
+    if (has_bought_card && client_.frame.tutorial == card_lesson) {
       client_.frame.closeScreen(screen);
     } else {
       fillShop(*last_category);
@@ -107,7 +107,7 @@ void Shop::fillShop(ShopItemType category) {
 // Packages are only offered to players who lack something that they contain.
 static std::vector<std::string> packagesFor(const GameSession& session) {
   const User& user = session.user;
-  const auto lacksAnyOf = [&user](const ItemIds& cards) {
+  const auto lacks_any_of = [&user](const ItemIds& cards) {
     return std::ranges::any_of(cards, [&](const std::string& card) { return !user.inventoryCard(card); });
   };
   const ServerVariables::Amounts& ratings_by_league = session.server_vars.league_thresholds;
@@ -115,8 +115,8 @@ static std::vector<std::string> packagesFor(const GameSession& session) {
 
   std::vector<std::string> packages;
   if (is_below_top_league) packages.emplace_back(Config::RATINGPACK_ID);
-  if (lacksAnyOf(session.items.fuse1_cards)) packages.emplace_back(Config::FUSE1PACK_ID);
-  if (lacksAnyOf(session.items.fuse2_cards)) packages.emplace_back(Config::FUSE2PACK_ID);
+  if (lacks_any_of(session.items.fuse1_cards)) packages.emplace_back(Config::FUSE1PACK_ID);
+  if (lacks_any_of(session.items.fuse2_cards)) packages.emplace_back(Config::FUSE2PACK_ID);
   return packages;
 }
 
@@ -153,7 +153,7 @@ void Shop::showSubscriptions() {
       activateCategory(ShopItemType::CATEGORY_BOOSTERS);  // in place of VIP
     }
   };
-  client_.requests.modalServerRequest(fetchSubscriptions, Record::object(), on_answer);
+  client_.requests.modalServerRequest(fetch_subscriptions, Record::object(), on_answer);
 }
 
 // Stores the player's subscriptions, and until when they make the player a VIP.
@@ -205,7 +205,7 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
     const bool is_confirmed = subscription && !subscription->empty();
     if (is_confirmed) client_.track.CustomEvent(metricOf(action));
     // The server is asked even if the store reports no subscription, since a confirmation may have got lost.
-    requestUntilAnswered(client_, fetchSubscriptions, Record::object(), on_fetched);
+    requestUntilAnswered(client_, fetch_subscriptions, Record::object(), on_fetched);
   };
   client_.device.subscriptionAction(action, id, on_store_closed);
 }
@@ -225,7 +225,7 @@ void Shop::onSubscriptionChanged(const RecordPtr& answer) {
 void Shop::resumeWaitingCaller() {
   const runtime::Done resume_caller = std::exchange(resume_waiting_caller_, {});
   const Screen* caller_screen = caller_screen_;
-  const auto resumeWhenIdle = [this, resume_caller, caller_screen] {
+  const auto resume_when_idle = [this, resume_caller, caller_screen] {
     constexpr bool call_again = true, done = false;
     if (!resume_caller) return done;  // no caller had to wait, or the session has ended
     const bool has_player_left = client_.frame.screen() != caller_screen;
@@ -237,7 +237,7 @@ void Shop::resumeWaitingCaller() {
     resume_caller();
     return done;
   };
-  client_.loop.task.runEachFrame(resumeWhenIdle);
+  client_.loop.task.runEachFrame(resume_when_idle);
 }
 
 // Called when the player has bought the package, which is only sold once.
@@ -267,7 +267,7 @@ void Shop::purchase(const InventorySKU& sku, const ShopPricelistEntry& price) {
 void Shop::requestPurchase(const InventorySKU& sku, const ShopPricelistEntry& price,
                            const Requests::Price& agreed_price) {
   Record params{{"sku_id", sku.id}};
-  if (client_.frame.tutorial == cardLesson) {
+  if (client_.frame.tutorial == card_lesson) {
     // The lesson's booster must contain this card.
     params["tutorial_mode"] = AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
   } else if (sku.id == Config::FUSE1PACK_ID) {
@@ -315,16 +315,16 @@ void Shop::trackPurchase(const InventorySKU& sku, const ShopPricelistEntry& pric
 // shown after that.
 void Shop::addAndShowPurchase(const InventorySKU& sku, const RecordPtr& answer) {
   const AllItemsDatabase& items = client_.items;
-  const auto isOneOf = [&sku](const ItemIds& ids) { return runtime::holds(ids, sku.id); };
-  if (isOneOf(items.boosters)) {
+  const auto is_one_of = [&sku](const ItemIds& ids) { return runtime::holds(ids, sku.id); };
+  if (is_one_of(items.boosters)) {
     openBooster(sku, answer);
-  } else if (isOneOf(items.catalysts)) {
+  } else if (is_one_of(items.catalysts)) {
     addCatalysts(sku, answer);
-  } else if (isOneOf(items.chests)) {
+  } else if (is_one_of(items.chests)) {
     openChest(sku, answer);
-  } else if (isOneOf(items.elixirs)) {
+  } else if (is_one_of(items.elixirs)) {
     addExplorationPoints(sku, answer);
-  } else if (isOneOf(items.vips)) {
+  } else if (is_one_of(items.vips)) {
     becomeVip(sku, answer);
   } else if (sku.id == Config::RATINGPACK_ID) {
     raiseRating(sku, answer);
@@ -343,8 +343,8 @@ void Shop::openBooster(const InventorySKU& sku, const RecordPtr& answer) {
 
   // The player gets scrolls in place of superfluous copies of black cards. They are shown after the cards.
   const std::uint32_t scrolls = toUnsigned(member(*answer, "scrolls_gain"));
-  const auto showScrolls = [this, scrolls] { showScrollsForCopies(client_, scrolls); };
-  addAndShowSpecialCards(client_, booster, cards, /*on_close=*/showScrolls);
+  const auto show_scrolls = [this, scrolls] { showScrollsForCopies(client_, scrolls); };
+  addAndShowSpecialCards(client_, booster, cards, /*on_close=*/show_scrolls);
 }
 
 // Returns a callback that shows the trophy chest that some purchases also bring.
@@ -451,10 +451,10 @@ void Shop::leaveForDeck() {
   Screen_Shop& shop = client_.screens.get<Screen_Shop>();
   // The shop's caller continues when the deck editor is closed, instead of now.
   const runtime::Done on_deck_closed = client_.frame.takeCloseCallback(shop);
-  const auto showDeck = [this, on_deck_closed] {
+  const auto show_deck = [this, on_deck_closed] {
     client_.navigator.showDeck(DeckCategory::UNIT, on_deck_closed);
   };
-  client_.frame.closeScreen(shop, showDeck);
+  client_.frame.closeScreen(shop, show_deck);
 }
 
 }  // namespace lobby

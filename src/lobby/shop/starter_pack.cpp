@@ -32,10 +32,10 @@ void StarterPack::showStarterPack() {
   const auto catalysts = static_cast<std::uint32_t>(variables.STARTERPACK_CATALYSTS);
   dialog.fillup(coins, catalysts, booster->name, product);
   // Also called when the player's data were updated: the pack may have been bought on another device.
-  const auto closeIfBought = [this, &dialog, was_owned = isOwned()] {
+  const auto close_if_bought = [this, &dialog, was_owned = isOwned()] {
     if (isOwned() != was_owned) client_.frame.closeModalDialog(dialog);
   };
-  client_.frame.showModalDialog(dialog, {.fill = closeIfBought});
+  client_.frame.showModalDialog(dialog, {.fill = close_if_bought});
 }
 
 // Players who have bought the pack own this item.

@@ -22,7 +22,7 @@ using gui::LAYER;
 using platform::InappPlatformCapabilities, platform::Metric;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
 
-static constexpr char pollTransactions[] = "user.poll_pending_transactions";
+static constexpr char poll_transactions[] = "user.poll_pending_transactions";
 
 namespace {
 
@@ -31,7 +31,7 @@ struct VideoReward {
   Metric::Id event;
   core::Text text;
 };
-constexpr VideoReward videoRewards[] = {
+constexpr VideoReward video_rewards[] = {
     {"rv_emeralds",
      ResourceType::EMERALDS,
      Metric::TOTAL_REWARDS_HARDCURRENCY_GAINED,
@@ -63,16 +63,16 @@ static void requestOnce(Client& client, const std::string& cmd, Record params,
 void requestUntilAnswered(Client& client, const std::string& cmd, Record params,
                           net::AnswerCallback on_answer) {
   const std::weak_ptr<GameSession> session = client.session;
-  const auto tryAgain = [&client, session, cmd, params, on_answer] {
+  const auto try_again = [&client, session, cmd, params, on_answer] {
     const bool is_session_over = client.session != session.lock();
     if (!is_session_over) requestUntilAnswered(client, cmd, params, on_answer);
   };
-  const auto on_attempt = [&client, session, on_answer, tryAgain](const RecordPtr& answer) {
+  const auto on_attempt = [&client, session, on_answer, try_again](const RecordPtr& answer) {
     const bool is_session_over = client.session != session.lock();
     if (is_session_over) return;
     if (answer) return on_answer(answer);
-    constexpr double secondsBetweenAttempts = 2;
-    client.loop.task.event(secondsBetweenAttempts, tryAgain);
+    constexpr double seconds_between_attempts = 2;
+    client.loop.task.event(seconds_between_attempts, try_again);
   };
   requestOnce(client, cmd, params, on_attempt);
 }
@@ -156,9 +156,9 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   void layout() {
     const double width = client_.application.stage.stageWidth();
     const double height = client_.application.stage.stageHeight();
-    constexpr runtime::Rgb darkBlue = 0x000080;
+    constexpr runtime::Rgb dark_blue = 0x000080;
     tint_->clear();
-    tint_->rectangle({0, 0, width, height}, darkBlue, /*alpha=*/0.45);
+    tint_->rectangle({0, 0, width, height}, dark_blue, /*alpha=*/0.45);
     wheel_->setPosition({width / 2, height / 2});
   }
 
@@ -169,7 +169,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
       const std::shared_ptr<Purchase> purchase = self.lock();
       if (purchase) purchase->onPolled(attempt, answer);
     };
-    requestOnce(client_, pollTransactions, Record::object(), on_answer);
+    requestOnce(client_, poll_transactions, Record::object(), on_answer);
   }
 
   // Ends the purchase if the server has credited it. Otherwise asks again after a while.
@@ -182,15 +182,15 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
       return end(runtime::share(Record(txn)));
     }
 
-    constexpr int lastAttempt = 5;
-    if (attempt == lastAttempt) return endUnfinished();
+    constexpr int last_attempt = 5;
+    if (attempt == last_attempt) return endUnfinished();
     const std::weak_ptr<Purchase> self = weak_from_this();
-    const auto pollAgain = [self, attempt] {
+    const auto poll_again = [self, attempt] {
       const std::shared_ptr<Purchase> purchase = self.lock();
       if (purchase) purchase->pollTransaction(attempt + 1);
     };
     const double delay = 1 + 0.5 * attempt;  // seconds
-    client_.loop.task.event(delay, pollAgain);
+    client_.loop.task.event(delay, poll_again);
   }
 
   // Notifies the player that the items will come later.
@@ -239,14 +239,14 @@ StorePurchases::~StorePurchases() = default;
 
 void StorePurchases::inappPurchase(const platform::InappSKU& sku, ResultCallback on_result) {
   const bool needs_order = client_.device.inappCapabilities() & InappPlatformCapabilities::REQUIRES_BOOTSTRAP;
-  const auto beginPurchase = [this, sku, needs_order](const StoreCallback& on_closed) {
+  const auto begin_purchase = [this, sku, needs_order](const StoreCallback& on_closed) {
     if (needs_order) {
       orderAndOpenStore(sku, on_closed);
     } else {
       openStore(sku, /*order=*/Record::object(), on_closed);
     }
   };
-  runPurchase(beginPurchase, std::move(on_result));
+  runPurchase(begin_purchase, std::move(on_result));
 }
 
 // For stores whose purchases have to be prepared by the server
@@ -386,19 +386,19 @@ void StorePurchases::addStarterPack(const Record& txn) {
 // Adds what the player gets for having watched a video.
 void StorePurchases::addVideoRewards(const Record& txn) {
   User& user = client_.session->user;
-  const auto trackReward = [this](Metric::Id event, std::uint32_t gain) {
+  const auto track_reward = [this](Metric::Id event, std::uint32_t gain) {
     client_.track.CustomEvent(Metric::TOTAL_REWADS_WATCHED);
     client_.track.CustomEvent(event, static_cast<std::int32_t>(gain));
   };
-  for (const VideoReward& reward : videoRewards) {
+  for (const VideoReward& reward : video_rewards) {
     const std::uint32_t gain = toUnsigned(member(txn, reward.field));
     if (gain == 0) continue;
-    trackReward(reward.event, gain);
+    track_reward(reward.event, gain);
     user.increase(reward.resource, gain);
   }
   const bool renews_raids = toUnsigned(member(txn, "raid_trials")) > 0;
   if (renews_raids) {
-    trackReward(Metric::TOTAL_REWARDS_RAIDS_RESETTED, 1);
+    track_reward(Metric::TOTAL_REWARDS_RAIDS_RESETTED, 1);
     user.renewRaidTrials();
   }
 }
@@ -428,13 +428,15 @@ void StorePurchases::addGift(const Record& txn) {
 // gets the next one as a callback, so the last one comes first here.
 void StorePurchases::show(const RecordPtr& txn, const Callback& on_close) {
   is_showing_transaction_ = true;
-  const auto showNextTransaction = [this, on_close] { showNext(on_close); };
-  const auto showVideoRewards = [this, txn, showNextTransaction] {
-    checkRewardedVideo(*txn, showNextTransaction);
+  const auto show_next_transaction = [this, on_close] { showNext(on_close); };
+  const auto show_video_rewards = [this, txn, show_next_transaction] {
+    checkRewardedVideo(*txn, show_next_transaction);
   };
-  const auto showEmeralds = [this, txn, showVideoRewards] { checkEmeraldPackage(*txn, showVideoRewards); };
-  const auto showTickets = [this, txn, showEmeralds] { checkLotteryTickets(*txn, showEmeralds); };
-  checkStarterpack(*txn, showTickets);
+  const auto show_emeralds = [this, txn, show_video_rewards] {
+    checkEmeraldPackage(*txn, show_video_rewards);
+  };
+  const auto show_tickets = [this, txn, show_emeralds] { checkLotteryTickets(*txn, show_emeralds); };
+  checkStarterpack(*txn, show_tickets);
 }
 
 // Shows the next transaction, if one has arrived in the meantime. Otherwise calls `on_close`.
@@ -451,7 +453,7 @@ void StorePurchases::confirm(const std::string& id) {
     client_.requests.renewSession();  // the server's last data may not contain the items yet
     receiveTransaction(*answer);      // the next one, if there is one
   };
-  requestUntilAnswered(client_, pollTransactions, {{"received", id}}, on_answer);
+  requestUntilAnswered(client_, poll_transactions, {{"received", id}}, on_answer);
 }
 
 void StorePurchases::receiveTransaction(const Record& answer) {
@@ -467,7 +469,7 @@ void StorePurchases::receiveTransaction(const Record& answer) {
 
 // Shows the transactions in the queue, one after another, as soon as nothing else occupies the player.
 void StorePurchases::showQueueWhenFree() {
-  const auto showIfFree = [this, session = session_] {
+  const auto show_if_free = [this, session = session_] {
     constexpr bool call_again = true, done = false;
     const bool is_session_over = client_.session != session.lock();
     if (is_session_over || show_queue_.empty()) return done;
@@ -477,7 +479,7 @@ void StorePurchases::showQueueWhenFree() {
     showNext(/*on_close=*/[] {});
     return done;
   };
-  client_.loop.task.runEachFrame(showIfFree);
+  client_.loop.task.runEachFrame(show_if_free);
 }
 
 // Closes the dialog in which the player has bought the pack, if it is open. Then calls `next`.
@@ -497,8 +499,8 @@ static void openStarterPackBooster(Client& client, const Record& txn, const Stor
   const auto* booster = client.items.find<InventoryBoosterSKU>(booster_id);
   const std::string cards = toText(member(txn, "starterpack_special_cards"));  // ids, separated by ","
   const std::uint32_t scrolls = toUnsigned(member(txn, "starterpack_scrolls"));
-  const auto showScrolls = [&client, scrolls, next] { showScrollsForCopies(client, scrolls, next); };
-  showSpecialCards(client, booster, runtime::split(cards, ","), showScrolls);
+  const auto show_scrolls = [&client, scrolls, next] { showScrollsForCopies(client, scrolls, next); };
+  showSpecialCards(client, booster, runtime::split(cards, ","), show_scrolls);
 }
 
 // Shows the starter pack if the transaction contains it, and then calls `next`.
@@ -519,8 +521,8 @@ void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
                   "Thanks for your purchase! You've got %1 and %2. Now let's open the Booster!",
                   {coins_text, catalysts_text});
 
-  const auto openBooster = [this, txn, next] { openStarterPackBooster(client_, txn, next); };
-  const auto on_close = [this, openBooster] { closeStarterPackOffer(client_, openBooster); };
+  const auto open_booster = [this, txn, next] { openStarterPackBooster(client_, txn, next); };
+  const auto on_close = [this, open_booster] { closeStarterPackOffer(client_, open_booster); };
   client_.requests.showNoticeBox(language.tr(captions::success), message, on_close);
 }
 
@@ -541,8 +543,8 @@ void StorePurchases::checkEmeraldPackage(const Record& txn, const Callback& next
   if (emeralds == 0) return next();
   const std::string_view text =
       client_.language.tr("Спасибо за покупку! Ваши изумруды:", "Thanks for the purchase! Your emeralds:");
-  const auto showItsGift = [this, txn, next] { showGift(txn, next); };
-  showPurchasedEmeralds(client_, emeralds, text, showItsGift);
+  const auto show_its_gift = [this, txn, next] { showGift(txn, next); };
+  showPurchasedEmeralds(client_, emeralds, text, show_its_gift);
 }
 
 // Shows the gift of an emerald package, if it has one.
@@ -561,11 +563,11 @@ void StorePurchases::showGift(const Record& txn, const Callback& next) {
 
 // Shows the card, or its shards if the player doesn't have all of them yet.
 void StorePurchases::showGiftCard(const Record& txn, const InventoryUnitCardSKU& card, const Callback& next) {
-  const auto showDetails = [this, &card] {
+  const auto show_details = [this, &card] {
     const InventoryCard* owned_card = client_.session->user.inventoryCard(card.id);
     client_.navigator.showCardInfo({.sku = &card, .item = owned_card, .disable_upgrade = true});
   };
-  const auto explainShards = [this, &card] {
+  const auto explain_shards = [this, &card] {
     const std::string message = client_.language.tr(
         "Эти осколки необходимы для получения Карты Завоеваний «%1».",
         "These shards are needed for the Conquest Card '%1'.", {runtime::capitalized(card.name)});
@@ -576,32 +578,32 @@ void StorePurchases::showGiftCard(const Record& txn, const InventoryUnitCardSKU&
   const std::uint32_t gift_size = toUnsigned(member(txn, "lootbox_type"));
   const InventoryItem* shards = shardsOf(client_, card.id);  // null if the card is complete
   const std::uint32_t shards_required = client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED;
-  dialog.fillup(client_.icons, gift_size, &card, shards, shards_required, showDetails);
+  dialog.fillup(client_.icons, gift_size, &card, shards, shards_required, show_details);
   client_.frame.closeOnClick(dialog.btn_close, dialog, next);
-  client_.frame.onClick(dialog.btn_info, explainShards);
+  client_.frame.onClick(dialog.btn_info, explain_shards);
   client_.gui.sounds.Play("win");
   client_.frame.showModalDialog(dialog);
 }
 
-// Shows what the player has got for watching a video: the first reward in `videoRewards` from this index on,
+// Shows what the player has got for watching a video: the first reward in `video_rewards` from this index on,
 // and then, by calling itself, the others. `checkRaidTrials` follows at the end, and calls `next`.
 void StorePurchases::checkRewardedVideo(const Record& txn, const Callback& next, std::size_t first_reward) {
-  const bool are_all_shown = first_reward == std::size(videoRewards);
+  const bool are_all_shown = first_reward == std::size(video_rewards);
   if (are_all_shown) return checkRaidTrials(txn, next);
 
-  const VideoReward& reward = videoRewards[first_reward];
-  const auto showNextRewards = [this, txn, next, first_reward] {
+  const VideoReward& reward = video_rewards[first_reward];
+  const auto show_next_rewards = [this, txn, next, first_reward] {
     checkRewardedVideo(txn, next, first_reward + 1);
   };
   const std::uint32_t gain = toUnsigned(member(txn, reward.field));
-  if (gain == 0) return showNextRewards();
+  if (gain == 0) return show_next_rewards();
 
   const core::Language& language = client_.language;
   const bool is_emeralds = reward.resource == std::string_view(ResourceType::EMERALDS);
   if (is_emeralds) {
-    showPurchasedEmeralds(client_, gain, language.tr(reward.text), showNextRewards);
+    showPurchasedEmeralds(client_, gain, language.tr(reward.text), show_next_rewards);
   } else {
-    showCollectedResources(client_, language.tr(reward.text), reward.resource, gain, showNextRewards,
+    showCollectedResources(client_, language.tr(reward.text), reward.resource, gain, show_next_rewards,
                            language.tr(captions::reward));
   }
 }

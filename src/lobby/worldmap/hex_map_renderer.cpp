@@ -14,7 +14,7 @@ namespace {
 using Box = runtime::Frame::Box;
 
 // The ids of the shaders' entry point, of their variant with coloured corners, and of their parameters
-constexpr std::uint32_t shaderEntryPoint = 3584231070, variantWithColoredCorners = 1;
+constexpr std::uint32_t shader_entry_point = 3584231070, variant_with_colored_corners = 1;
 constexpr gpu::UniformBinding mproj{3697949316, gpu::UniformBindingType::MAT2X3},
     tex1_sampler{3940032341, gpu::UniformBindingType::SAMPLER2D};
 
@@ -55,11 +55,13 @@ Box boxAround(const Box& one, const Box& other) {
 
 }  // namespace
 
-// `package` contains several variants of the shader, of which one is used. `parameterId` names its parameter.
-HexMapRenderer::Shader::Shader(std::string package, Profile profile, gpu::UniformBinding parameterId)
-    : PreShader3D(std::move(package)), parameter(parameterId) {
+// `package` contains several variants of the shader, of which one is used. `parameter_id` names its
+// parameter.
+HexMapRenderer::Shader::Shader(std::string package, Profile profile, gpu::UniformBinding parameter_id)
+    : PreShader3D(std::move(package)), parameter(parameter_id) {
   // Also completes `parameter`: looks up its register.
-  source = queryShaderSource(shaderEntryPoint, profile, variantWithColoredCorners, std::span(&parameter, 1));
+  source =
+      queryShaderSource(shader_entry_point, profile, variant_with_colored_corners, std::span(&parameter, 1));
 }
 
 // Loads the shaders, and looks up the picture of each tile.
@@ -72,11 +74,11 @@ HexMapRenderer::HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewpor
       vertex_shader_(asset("screenspace.vs"), gpu::PreShader3D::PROFILE_VP, mproj),
       pixel_shader_(asset("screenspace.ps"), gpu::PreShader3D::PROFILE_FP, tex1_sampler),
       atlas_(loadAtlas("atlas")) {
-  constexpr double tileSize = 234;
+  constexpr double tile_size = 234;
   for (std::uint32_t setting = 0; setting < tiles_.size(); ++setting) {
     for (const Tile& tile : tilesOf(setting)) {
       const std::string filename(tile.filename);
-      tiles_[setting].push_back(prebakedFrame(filename, tileSize));
+      tiles_[setting].push_back(prebakedFrame(filename, tile_size));
     }
   }
 }
@@ -95,9 +97,9 @@ gpu::TextureAtlas HexMapRenderer::loadAtlas(const std::string& name) {
 }
 
 HexMapRenderer::Color HexMapRenderer::tintOfOpenCells() const {
-  constexpr runtime::Rgb darkGreen = 0x59CC59, lightGreen = 0xB3FFA0;
+  constexpr runtime::Rgb dark_green = 0x59CC59, light_green = 0xB3FFA0;
   const double lightness = clock_.periodic(/*freq=*/3, /*lo=*/0, /*hi=*/1);
-  const runtime::Rgb green = runtime::mix(darkGreen, lightGreen, lightness);
+  const runtime::Rgb green = runtime::mix(dark_green, light_green, lightness);
   return core::HexColor::ToARGB8888(green);
 }
 
@@ -114,9 +116,9 @@ void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center,
 
 // Returns the share of a picture that a frame draws. At rest, the frame rate falls to 10 a second, and each
 // frame draws a whole picture. During a drag, nobody notices that the clouds move less often.
-static double shareOfPicture(double secondsPassed, bool isScrolled) {
-  const double secondsPerPicture = isScrolled ? 0.15 : 0.09;
-  return std::min(1.0, secondsPassed / secondsPerPicture);
+static double shareOfPicture(double seconds_passed, bool is_scrolled) {
+  const double seconds_per_picture = is_scrolled ? 0.15 : 0.09;
+  return std::min(1.0, seconds_passed / seconds_per_picture);
 }
 
 void HexMapRenderer::render(bool animates) {
@@ -127,15 +129,15 @@ void HexMapRenderer::render(bool animates) {
   if (!loadTextures()) return;  // some are still missing
 
   const double now = gui_.loop.clock.now();
-  const double secondsPassed = now - last_frame_time_;
+  const double seconds_passed = now - last_frame_time_;
   last_frame_time_ = now;
-  if (animates) animation_time_ += secondsPassed;
+  if (animates) animation_time_ += seconds_passed;
 
-  const bool isOutdated = detectOutdatedPicture();  // the map or the window's size has changed, for example
-  if (isOutdated) {
+  const bool is_outdated = detectOutdatedPicture();  // the map or the window's size has changed, for example
+  if (is_outdated) {
     replacePicture();
   } else {
-    updatePicture(secondsPassed);  // also scrolls, so it is needed even if nothing is animated
+    updatePicture(seconds_passed);  // also scrolls, so it is needed even if nothing is animated
   }
   is_shown_ = true;
 }
@@ -151,16 +153,16 @@ void HexMapRenderer::replacePicture() {
 
 // Scrolls the shown picture with the map. Meanwhile, a next picture with moved clouds is drawn in several
 // steps. Once it is complete, it replaces the shown one.
-void HexMapRenderer::updatePicture(double secondsPassed) {
+void HexMapRenderer::updatePicture(double seconds_passed) {
   const Box visible = visibleBox();
-  const bool isScrolled = visible != shown_picture_.drawn;
-  const bool haveCloudsMoved = animation_time_ != shown_picture_.cloud_time;
-  bool isNewPicture = false;
-  if (next_picture_ || haveCloudsMoved) {
-    const double share = shareOfPicture(secondsPassed, isScrolled);
-    isNewPicture = drawMoreOfNextPicture(share, visible);
+  const bool is_scrolled = visible != shown_picture_.drawn;
+  const bool have_clouds_moved = animation_time_ != shown_picture_.cloud_time;
+  bool is_new_picture = false;
+  if (next_picture_ || have_clouds_moved) {
+    const double share = shareOfPicture(seconds_passed, is_scrolled);
+    is_new_picture = drawMoreOfNextPicture(share, visible);
   }
-  if (isNewPicture || isScrolled) scrollTo(visible, isNewPicture);
+  if (is_new_picture || is_scrolled) scrollTo(visible, is_new_picture);
 }
 
 // Returns true if the shown picture can't be used any more, not even scrolled. Call this once a frame, since
@@ -168,21 +170,21 @@ void HexMapRenderer::updatePicture(double secondsPassed) {
 bool HexMapRenderer::detectOutdatedPicture() {
   const runtime::Stage& stage = gui_.application.stage;
   const Size size{stage.stageWidth(), stage.stageHeight(), viewport_.scale()};
-  const bool isResized = size != size_;
+  const bool is_resized = size != size_;
   size_ = size;
-  const bool hasMapChanged = detectChanges();
-  const Box stillVisible = intersection(visibleBox(), shown_picture_.drawn);
-  const bool isOutOfView = isEmpty(stillVisible);
-  const bool isFirstPicture = !is_shown_;
-  return isResized || hasMapChanged || isOutOfView || isFirstPicture || context_.isLost();
+  const bool has_map_changed = detectChanges();
+  const Box still_visible = intersection(visibleBox(), shown_picture_.drawn);
+  const bool is_out_of_view = isEmpty(still_visible);
+  const bool is_first_picture = !is_shown_;
+  return is_resized || has_map_changed || is_out_of_view || is_first_picture || context_.isLost();
 }
 
 // Loads a part of the textures, to keep frames short on phones. Returns true once all are loaded.
 bool HexMapRenderer::loadTextures() {
-  constexpr std::size_t bytesPerFrame = 3 << 19;  // 1.5 MB
+  constexpr std::size_t bytes_per_frame = 3 << 19;  // 1.5 MB
   while (!loading_textures_.empty()) {
-    const bool wasAlreadyComplete = loading_textures_.back()->fillMore(bytesPerFrame);
-    if (!wasAlreadyComplete) return false;  // even if it is complete now: this frame has loaded enough
+    const bool was_already_complete = loading_textures_.back()->fillMore(bytes_per_frame);
+    if (!was_already_complete) return false;  // even if it is complete now: this frame has loaded enough
     loading_textures_.pop_back();
   }
   return true;
@@ -190,8 +192,8 @@ bool HexMapRenderer::loadTextures() {
 
 // Returns the part of the picture that the stage has to show now.
 HexMapRenderer::Box HexMapRenderer::visibleBox() const {
-  const runtime::Point cornerOnMap = viewport_.toWorld({0, 0});
-  const runtime::Point corner = (cornerOnMap - picture_origin_) * size_.scale;  // in pixels
+  const runtime::Point corner_on_map = viewport_.toWorld({0, 0});
+  const runtime::Point corner = (corner_on_map - picture_origin_) * size_.scale;  // in pixels
   const int left = static_cast<int>(std::lround(corner.x));
   const int top = static_cast<int>(std::lround(corner.y));
   return {left, top, left + size_.width, top + size_.height};
@@ -210,20 +212,20 @@ runtime::Rectangle HexMapRenderer::areaOnMap(const Box& box) const {
 // `share` of 0.5 is half of the picture. Once the picture is complete, shows it and returns true.
 bool HexMapRenderer::drawMoreOfNextPicture(double share, const Box& visible) {
   if (!next_picture_) {  // begins a new one
-    const Box noRowsYet{visible.left, visible.top, visible.right, /*bottom=*/visible.top};
-    next_picture_ = {animation_time_, noRowsYet};
+    const Box no_rows_yet{visible.left, visible.top, visible.right, /*bottom=*/visible.top};
+    next_picture_ = {animation_time_, no_rows_yet};
   }
   Box& drawn = next_picture_->drawn;
-  const int drawnRows = drawn.bottom - drawn.top;
-  const int missingRows = size_.height - drawnRows;
+  const int drawn_rows = drawn.bottom - drawn.top;
+  const int missing_rows = size_.height - drawn_rows;
   int rows = static_cast<int>(std::ceil(share * size_.height));  // how many to draw now
-  rows = std::clamp(rows, 1, missingRows);
+  rows = std::clamp(rows, 1, missing_rows);
 
-  const Box nextRows{drawn.left, drawn.bottom, drawn.right, drawn.bottom + rows};
-  drawPart(*next_picture_, nextRows);
+  const Box next_rows{drawn.left, drawn.bottom, drawn.right, drawn.bottom + rows};
+  drawPart(*next_picture_, next_rows);
   drawn.bottom += rows;
-  const bool isComplete = rows == missingRows;
-  if (!isComplete) return false;
+  const bool is_complete = rows == missing_rows;
+  if (!is_complete) return false;
 
   shown_picture_ = *next_picture_;
   next_picture_.reset();
@@ -232,33 +234,33 @@ bool HexMapRenderer::drawMoreOfNextPicture(double share, const Box& visible) {
 }
 
 // Moves the view to this box of the shown picture, and draws what the picture lacks there.
-void HexMapRenderer::scrollTo(const Box& visible, bool isNewPicture) {
-  const Box formerlyVisible = shown_picture_.drawn;
-  const Box formerCompass = compass_box_;
+void HexMapRenderer::scrollTo(const Box& visible, bool is_new_picture) {
+  const Box formerly_visible = shown_picture_.drawn;
+  const Box former_compass = compass_box_;
   shown_picture_.drawn = visible;
   compass_box_ = fillCompassIn(visible);
-  drawRevealedAreas(visible, formerlyVisible);
+  drawRevealedAreas(visible, formerly_visible);
 
   // The compass stays at its place on the stage, so it moves within the scrolled picture. Redrawing the box
   // around both places removes the old compass and draws the new one. A new picture has no old compass.
-  Box toRedraw = compass_box_;
-  if (!isNewPicture) toRedraw = boxAround(formerCompass, compass_box_);
-  drawPart(shown_picture_, intersection(visible, toRedraw));
+  Box to_redraw = compass_box_;
+  if (!is_new_picture) to_redraw = boxAround(former_compass, compass_box_);
+  drawPart(shown_picture_, intersection(visible, to_redraw));
 
   // The frame is a ring buffer: if it has 1000 columns, the picture's column 1100 is the frame's column 100.
-  const int leftInFrame = wrapped(visible.left, size_.width);
-  const int topInFrame = wrapped(visible.top, size_.height);
-  context_.Scroll(leftInFrame, topInFrame);
+  const int left_in_frame = wrapped(visible.left, size_.width);
+  const int top_in_frame = wrapped(visible.top, size_.height);
+  context_.Scroll(left_in_frame, top_in_frame);
 }
 
 // Fills the compass, and returns its place in the picture.
 HexMapRenderer::Box HexMapRenderer::fillCompassIn(const Box& visible) {
-  const runtime::Rectangle onStage = fillCompass();
+  const runtime::Rectangle on_stage = fillCompass();
   // Rounded outwards, so that the box contains the whole compass
-  const int left = static_cast<int>(std::floor(onStage.x));
-  const int top = static_cast<int>(std::floor(onStage.y));
-  const int right = static_cast<int>(std::ceil(onStage.right()));
-  const int bottom = static_cast<int>(std::ceil(onStage.bottom()));
+  const int left = static_cast<int>(std::floor(on_stage.x));
+  const int top = static_cast<int>(std::floor(on_stage.y));
+  const int right = static_cast<int>(std::ceil(on_stage.right()));
+  const int bottom = static_cast<int>(std::ceil(on_stage.bottom()));
   return {visible.left + left, visible.top + top, visible.left + right, visible.top + bottom};
 }
 
@@ -286,10 +288,10 @@ void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
   fill();
 
   // The first page contains the part's upper left corner.
-  const int firstLeft = part.left - wrapped(part.left, size_.width);
-  const int firstTop = part.top - wrapped(part.top, size_.height);
-  for (int top = firstTop; top < part.bottom; top += size_.height) {
-    for (int left = firstLeft; left < part.right; left += size_.width) {
+  const int first_left = part.left - wrapped(part.left, size_.width);
+  const int first_top = part.top - wrapped(part.top, size_.height);
+  for (int top = first_top; top < part.bottom; top += size_.height) {
+    for (int left = first_left; left < part.right; left += size_.width) {
       const Box page{left, top, left + size_.width, top + size_.height};
       drawOnPage(picture, part, page);
     }
@@ -300,12 +302,13 @@ void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
 void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const Box& page) {
   // The page fills the frame, so its upper left corner is the frame's pixel (0, 0).
   const Box piece = intersection(part, page);
-  const Box pieceInFrame{piece.left - page.left, piece.top - page.top, piece.right - page.left,
-                         piece.bottom - page.top};
-  const bool isShown = &picture == &shown_picture_;  // otherwise, it is the next one
+  const Box piece_in_frame{piece.left - page.left, piece.top - page.top, piece.right - page.left,
+                           piece.bottom - page.top};
+  const bool is_shown = &picture == &shown_picture_;  // otherwise, it is the next one
   using Target = gpu::ManagedContext3D::Target;
-  const Target frame = isShown ? Target::shown : Target::next;
-  context_.ClearPart(frame, pieceInFrame, core::HexColor::GREEN);  // also limits the next draws to this piece
+  const Target frame = is_shown ? Target::shown : Target::next;
+  context_.ClearPart(frame, piece_in_frame,
+                     core::HexColor::GREEN);  // also limits the next draws to this piece
 
   context_.SetVertexShader(vertex_shader_.source);
   context_.SetPixelShader(pixel_shader_.source);
@@ -314,11 +317,11 @@ void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const B
   draw(ground_);
   drawLayers();
 
-  if (isShown) {  // the next picture gets its compass once it is shown
+  if (is_shown) {  // the next picture gets its compass once it is shown
     // The compass has coordinates of the stage, whose upper left corner shows that of `picture.drawn`.
-    const double pageX = page.left - picture.drawn.left;
-    const double pageY = page.top - picture.drawn.top;
-    projectOntoFrame({pageX, pageY, double(size_.width), double(size_.height)});
+    const double page_x = page.left - picture.drawn.left;
+    const double page_y = page.top - picture.drawn.top;
+    projectOntoFrame({page_x, page_y, double(size_.width), double(size_.height)});
     drawCompass();
   }
 }
@@ -326,11 +329,11 @@ void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const B
 // Lets the next draws fill the frame with this area. The shader's matrix maps it to OpenGL's coordinates, -1
 // to 1 from left to right and from bottom to top: x becomes 2 * (x - area.x) / area.width - 1.
 void HexMapRenderer::projectOntoFrame(const runtime::Rectangle& area) {
-  const double scaleX = 2 / area.width;
-  const double scaleY = -2 / area.height;
-  const double shiftX = -2 * area.x / area.width - 1;
-  const double shiftY = 2 * area.y / area.height + 1;
-  const gpu::Register rows[]{{float(scaleX), 0, float(shiftX)}, {0, float(scaleY), float(shiftY)}};
+  const double scale_x = 2 / area.width;
+  const double scale_y = -2 / area.height;
+  const double shift_x = -2 * area.x / area.width - 1;
+  const double shift_y = 2 * area.y / area.height + 1;
+  const gpu::Register rows[]{{float(scale_x), 0, float(shift_x)}, {0, float(scale_y), float(shift_y)}};
   const gpu::UniformBinding& projection = vertex_shader_.parameter;
   if (projection.active) context_.SetShaderConstants(gpu::vertex_shader, projection.index, rows);
 }

@@ -31,7 +31,7 @@ class HexMapRenderer {
   using Sprite = gpu::BakedAtlasElement;
   using Color = std::uint32_t;
 
-  static constexpr double propScale = 1.12125;  // scale of everything that stands on the land
+  static constexpr double prop_scale = 1.12125;  // scale of everything that stands on the land
   Sprite prebakedFrame(const std::string& filename, double size) const {
     return atlas_.element(filename, size);
   }
@@ -86,11 +86,11 @@ class HexMapRenderer {
   bool loadTextures();
   bool detectOutdatedPicture();
   void replacePicture();
-  void updatePicture(double secondsPassed);
+  void updatePicture(double seconds_passed);
   Box visibleBox() const;
   runtime::Rectangle areaOnMap(const Box& box) const;
   bool drawMoreOfNextPicture(double share, const Box& visible);
-  void scrollTo(const Box& visible, bool isNewPicture);
+  void scrollTo(const Box& visible, bool is_new_picture);
   Box fillCompassIn(const Box& visible);
   void drawRevealedAreas(const Box& visible, const Box& before);
   void drawPart(const Picture& picture, const Box& part);
@@ -116,21 +116,21 @@ class HexMapRenderer {
 
 template <class Call>
 void HexMapRenderer::forEachCell(Call&& call) const {
-  const core::OffsetCoord topLeft = cellAt({drawn_area_.x, drawn_area_.y});
-  const core::OffsetCoord bottomRight = cellAt({drawn_area_.right(), drawn_area_.bottom()});
+  const core::OffsetCoord top_left = cellAt({drawn_area_.x, drawn_area_.y});
+  const core::OffsetCoord bottom_right = cellAt({drawn_area_.right(), drawn_area_.bottom()});
   constexpr int reach = 3;  // how many cells the widest clouds extend in each direction
-  const int firstCol = topLeft.col - reach;
-  const int lastCol = bottomRight.col + reach;
-  const int firstRow = topLeft.row - reach;
-  const int lastRow = bottomRight.row + reach;
+  const int first_col = top_left.col - reach;
+  const int last_col = bottom_right.col + reach;
+  const int first_row = top_left.row - reach;
+  const int last_row = bottom_right.row + reach;
 
-  const bool isFirstEven = firstCol % 2 == 0;
-  const int firstEvenCol = isFirstEven ? firstCol : firstCol + 1;
-  const int firstOddCol = isFirstEven ? firstCol + 1 : firstCol;
-  for (int row = firstRow; row <= lastRow; ++row) {
+  const bool is_first_even = first_col % 2 == 0;
+  const int first_even_col = is_first_even ? first_col : first_col + 1;
+  const int first_odd_col = is_first_even ? first_col + 1 : first_col;
+  for (int row = first_row; row <= last_row; ++row) {
     // Odd columns are half a cell nearer to the viewer, so they come after the even ones.
-    for (int col = firstEvenCol; col <= lastCol; col += 2) callForCell(call, col, row);
-    for (int col = firstOddCol; col <= lastCol; col += 2) callForCell(call, col, row);
+    for (int col = first_even_col; col <= last_col; col += 2) callForCell(call, col, row);
+    for (int col = first_odd_col; col <= last_col; col += 2) callForCell(call, col, row);
   }
 }
 
@@ -138,8 +138,8 @@ void HexMapRenderer::forEachCell(Call&& call) const {
 template <class Call>
 inline void HexMapRenderer::callForCell(Call& call, int col, int row) const {
   const runtime::Point center = centerOf({col, row});
-  const bool isStored = col >= 0 && col < WorldMap::MAX_SIZE && row >= 0 && row < WorldMap::MAX_SIZE;
-  if (!isStored) return call(col, row, /*cell=*/nullptr, center);
+  const bool is_stored = col >= 0 && col < WorldMap::MAX_SIZE && row >= 0 && row < WorldMap::MAX_SIZE;
+  if (!is_stored) return call(col, row, /*cell=*/nullptr, center);
   const std::uint32_t packed_cell = map_.full_storage()[row * WorldMap::MAX_SIZE + col];
   const core::Cell cell = core::Cell::Decode(packed_cell);
   call(col, row, &cell, center);

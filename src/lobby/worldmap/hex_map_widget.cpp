@@ -34,22 +34,22 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
 void HexMapWidget::onReachedStage() {
   ASSERT(map_, "a map has to be filled before it is shown");
   renderer_ = makeRenderer();
-  constexpr double frameRateForClouds = 10;  // per second
-  idle_frame_rate_.emplace(gui_.application, frameRateForClouds);
+  constexpr double frame_rate_for_clouds = 10;  // per second
+  idle_frame_rate_.emplace(gui_.application, frame_rate_for_clouds);
   enableMouseEvents(true);
 }
 
 void HexMapWidget::update() {
   if (!renderer_) return;  // the map isn't on the stage
 
-  const bool isBattleRunning = !gui_.displayList.container().visible;  // battles hide the lobby
-  idle_frame_rate_->lowerWhileCalm(/*isCalm=*/!isBattleRunning);
-  constexpr double cloudsStopAfter = 30000;  // milliseconds without input
-  const bool cloudsMove = idle_frame_rate_->idleMilliseconds() < cloudsStopAfter;
+  const bool is_battle_running = !gui_.displayList.container().visible;  // battles hide the lobby
+  idle_frame_rate_->lowerWhileCalm(/*isCalm=*/!is_battle_running);
+  constexpr double clouds_stop_after = 30000;  // milliseconds without input
+  const bool clouds_move = idle_frame_rate_->idleMilliseconds() < clouds_stop_after;
   try {
-    const bool isLoading = !renderer_->isShown();
-    if (isLoading && !loading_screen_) showLoadingScreen();
-    renderer_->render(cloudsMove);
+    const bool is_loading = !renderer_->isShown();
+    if (is_loading && !loading_screen_) showLoadingScreen();
+    renderer_->render(clouds_move);
   } catch (const std::exception& error) {  // logged only once, since every frame would fail
     gui_.application.log.once("the map can't be drawn: " + std::string(error.what()));
   }
@@ -66,12 +66,12 @@ void HexMapWidget::showLoadingScreen() {
 
 // Returns a picture that covers the whole stage.
 std::shared_ptr<runtime::DisplayObject> HexMapWidget::loadingBackground() const {
-  const Point topLeft = globalToLocal({0, 0});
-  const Point bottomRight = globalToLocal({double(stage()->stageWidth()), double(stage()->stageHeight())});
+  const Point top_left = globalToLocal({0, 0});
+  const Point bottom_right = globalToLocal({double(stage()->stageWidth()), double(stage()->stageHeight())});
   const auto background = std::make_shared<runtime::Image>(gui_.picture("asset_morvane_background_jpg"));
-  background->setPosition(topLeft);
-  background->setWidth(bottomRight.x - topLeft.x);
-  background->setHeight(bottomRight.y - topLeft.y);
+  background->setPosition(top_left);
+  background->setWidth(bottom_right.x - top_left.x);
+  background->setHeight(bottom_right.y - top_left.y);
   return background;
 }
 
@@ -79,10 +79,10 @@ std::shared_ptr<runtime::DisplayObject> HexMapWidget::loadingBackground() const 
 std::shared_ptr<runtime::DisplayObject> HexMapWidget::loadingMessage() const {
   const auto message = std::make_shared<gui::Symbol>(gui_, "asset_dlg_loading_worldmap");
   const auto& [left, top, right, bottom] = gui_.application.device.safeAreaInsets;  // such as a notch
-  const double safeTop = globalToLocal({0, double(top)}).y;
-  const double safeBottom = globalToLocal({0, double(stage()->stageHeight()) - bottom}).y;
-  constexpr double relativeHeight = 0.57;  // the value of `center` in the layout
-  const double middle = std::lerp(safeTop, safeBottom, relativeHeight);
+  const double safe_top = globalToLocal({0, double(top)}).y;
+  const double safe_bottom = globalToLocal({0, double(stage()->stageHeight()) - bottom}).y;
+  constexpr double relative_height = 0.57;  // the value of `center` in the layout
+  const double middle = std::lerp(safe_top, safe_bottom, relative_height);
   message->y = middle - message->bounds().center().y;
   return message;
 }
@@ -104,9 +104,9 @@ void HexMapWidget::reveal(core::OffsetCoord cell, double most_above) {
   const runtime::Rectangle shown = viewport_.shown();
   const Point offset = centerOf(cell) - viewport_.target;  // from the middle of the stage
   // The offset that the cell gets: the nearest one in the part of the stage that no button covers.
-  const double newX = std::clamp(offset.x, -0.4 * shown.width, 0.4 * shown.width);
-  const double newY = std::clamp(offset.y, -most_above * shown.height, 0.2 * shown.height);
-  viewport_.target = viewport_.target + offset - Point{newX, newY};
+  const double new_x = std::clamp(offset.x, -0.4 * shown.width, 0.4 * shown.width);
+  const double new_y = std::clamp(offset.y, -most_above * shown.height, 0.2 * shown.height);
+  viewport_.target = viewport_.target + offset - Point{new_x, new_y};
   viewportMoved();
 }
 
@@ -140,11 +140,11 @@ void HexMapWidget::onPointer(PointerEvent& event) {
   if (!renderer_->isShown()) return;  // textures are still loading
 
   const runtime::Rectangle window{0, 0, double(stage()->stageWidth()), double(stage()->stageHeight())};
-  const bool hasLeftWindow = !window.contains(event.position);
-  if (hasLeftWindow) last_drag_point_.reset();  // ends the drag
+  const bool has_left_window = !window.contains(event.position);
+  if (has_left_window) last_drag_point_.reset();  // ends the drag
 
-  const bool isOnMap = event.target == this;  // and not on a control above it
-  if (event.kind == PointerEvent::press && isOnMap) {
+  const bool is_on_map = event.target == this;  // and not on a control above it
+  if (event.kind == PointerEvent::press && is_on_map) {
     last_drag_point_ = event.position;
     touch_start_ = event.position;
     handCursor = false;  // it only marks cells that can be clicked, so not during a drag
@@ -157,29 +157,29 @@ void HexMapWidget::onPointer(PointerEvent& event) {
 
 void HexMapWidget::onPointerMove(const PointerEvent& event) {
   // If the pointer is released while input is blocked, the map only notices it here.
-  const bool isReleased = !event.isDown;
-  if (isReleased) last_drag_point_.reset();
+  const bool is_released = !event.isDown;
+  if (is_released) last_drag_point_.reset();
 
-  const bool isDragging = last_drag_point_.has_value();
-  if (isDragging) {
+  const bool is_dragging = last_drag_point_.has_value();
+  if (is_dragging) {
     dragTo(event.position);
   } else {
-    const bool isOnMap = event.target == this;  // and not on a control above it
-    handCursor = isOnMap && clickable(event.position);
+    const bool is_on_map = event.target == this;  // and not on a control above it
+    handCursor = is_on_map && clickable(event.position);
   }
 }
 
 // Ends a drag. If the pointer has hardly moved, it was a tap.
 void HexMapWidget::onRelease(PointerEvent& event) {
-  const bool wasTouched = last_drag_point_.has_value();
-  if (!wasTouched) return;
+  const bool was_touched = last_drag_point_.has_value();
+  if (!was_touched) return;
   last_drag_point_.reset();
   event.stop();  // later listeners don't get it
 
-  const bool hasOtherFingerTakenOver = event.isTakenOver;
-  if (hasOtherFingerTakenOver || !touch_start_) return;
-  const bool isTap = dragDistance(*touch_start_, event.position) < 10;
-  if (isTap) tap(event.position);
+  const bool has_other_finger_taken_over = event.isTakenOver;
+  if (has_other_finger_taken_over || !touch_start_) return;
+  const bool is_tap = dragDistance(*touch_start_, event.position) < 10;
+  if (is_tap) tap(event.position);
 }
 
 // Scrolls the map, so that the dragged point of the map stays below the pointer.

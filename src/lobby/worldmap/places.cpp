@@ -8,20 +8,20 @@ namespace lobby {
 
 using std::numbers::sqrt3;
 
-static constexpr double radiusX = 72.54, radiusY = 51.35325;  // from a hex's centre to its corners
+static constexpr double radius_x = 72.54, radius_y = 51.35325;  // from a hex's centre to its corners
 
 // A step in direction `q` leads one column to the right and half a cell down, a step in direction `r` a whole
 // cell down. In hexagons with a radius of 1, columns are 1.5 apart, and cells are as high as the root of 3.
 runtime::Point FractionalHexToWorldspacePixel(core::FractionalHex h) {
-  const double x = 1.5 * h.q * radiusX;
-  const double y = (sqrt3 / 2 * h.q + sqrt3 * h.r) * radiusY;
+  const double x = 1.5 * h.q * radius_x;
+  const double y = (sqrt3 / 2 * h.q + sqrt3 * h.r) * radius_y;
   return {x, y};
 }
 
 // The inverse of FractionalHexToWorldspacePixel
 core::FractionalHex WorldspacePixelToHex(runtime::Point place) {
-  const double q = 2. / 3 * place.x / radiusX;
-  const double r = place.y / radiusY / sqrt3 - place.x / radiusX / 3;
+  const double q = 2. / 3 * place.x / radius_x;
+  const double r = place.y / radius_y / sqrt3 - place.x / radius_x / 3;
   const double s = -q - r;  // the sum of cube coordinates is always 0
   return {q, r, s};
 }
@@ -48,14 +48,14 @@ std::array<core::OffsetCoord, 6> neighborsOf(core::OffsetCoord cell) {
 
 double distanceFromCenterWorldspace(core::OffsetCoord cell, int size) {
   const core::OffsetCoord middle{.col = size / 2, .row = size / 2};
-  const runtime::Point fromMiddle = centerOf(cell) - centerOf(middle);
-  return fromMiddle.length();
+  const runtime::Point from_middle = centerOf(cell) - centerOf(middle);
+  return from_middle.length();
 }
 
 double bossDistance(core::OffsetCoord cell) {
-  const double cornerDistance = distanceFromCenterWorldspace({0, 0});
+  const double corner_distance = distanceFromCenterWorldspace({0, 0});
   const double distance = distanceFromCenterWorldspace(cell);
-  return std::min(distance / cornerDistance, 1.0);
+  return std::min(distance / corner_distance, 1.0);
 }
 
 double bossPower(core::OffsetCoord cell) { return std::pow(bossDistance(cell), 1.1); }

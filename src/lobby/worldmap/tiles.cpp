@@ -55,9 +55,9 @@ static_assert(!settings.back().empty());
 
 // Returns false if a stored cell has too few bits for the id of the last tile.
 constexpr bool fitIntoCells(std::span<const Tile> tiles) {
-  const core::Cell lastTile{.tile_id = static_cast<std::uint32_t>(tiles.size() - 1)};
-  const core::Cell storedAndRead = core::Cell::Decode(lastTile.storageValue());
-  return storedAndRead == lastTile;
+  const core::Cell last_tile{.tile_id = static_cast<std::uint32_t>(tiles.size() - 1)};
+  const core::Cell stored_and_read = core::Cell::Decode(last_tile.storageValue());
+  return stored_and_read == last_tile;
 }
 static_assert(std::ranges::all_of(settings, fitIntoCells),
               "a stored cell can't name more than 16 tiles of a land");
@@ -70,13 +70,13 @@ constexpr std::size_t roundedQuotient(std::size_t dividend, std::size_t divisor)
 // Fills the table from which random tiles are drawn. Each slot contains the id of a tile, and frequent tiles
 // have more slots.
 constexpr RollTable rollTable(std::span<const Tile> tiles) {
-  std::uint32_t totalPower = 0;
-  for (const Tile& tile : tiles) totalPower += tile.roll_power;
+  std::uint32_t total_power = 0;
+  for (const Tile& tile : tiles) total_power += tile.roll_power;
 
   RollTable table{};
   std::size_t filled = 0;  // number of slots
   for (std::size_t tile_id = 0; tile_id < tiles.size(); ++tile_id) {
-    const std::size_t slots = roundedQuotient(table.size() * tiles[tile_id].roll_power, totalPower);
+    const std::size_t slots = roundedQuotient(table.size() * tiles[tile_id].roll_power, total_power);
     const std::size_t end = std::min(filled + slots, table.size());
     for (; filled < end; ++filled) table[filled] = tile_id;
   }
@@ -85,8 +85,8 @@ constexpr RollTable rollTable(std::span<const Tile> tiles) {
   return table;
 }
 
-constexpr std::array<RollTable, core::Cell::SETTING_NUM> rollTables{rollTable(sand), rollTable(grass),
-                                                                    rollTable(lava), rollTable(snow)};
+constexpr std::array<RollTable, core::Cell::SETTING_NUM> roll_tables{rollTable(sand), rollTable(grass),
+                                                                     rollTable(lava), rollTable(snow)};
 
 }  // namespace
 
@@ -94,15 +94,15 @@ std::span<const Tile> tilesOf(std::uint32_t setting) { return settings.at(settin
 
 const Discovery* discoveryIn(const core::Cell& cell) {
   std::uint32_t value = cell.encounter_value;
-  const bool isBoss = cell.encounter == core::Cell::ENCOUNTER_BOSS;
-  if (isBoss) value = cell.bossReward();  // the cell's value also contains which boss it is
+  const bool is_boss = cell.encounter == core::Cell::ENCOUNTER_BOSS;
+  if (is_boss) value = cell.bossReward();  // the cell's value also contains which boss it is
   for (const Discovery& discovery : discoveries) {
-    const bool isSameKind = discovery.encounter == cell.encounter;
-    if (isSameKind && discovery.value == value) return &discovery;
+    const bool is_same_kind = discovery.encounter == cell.encounter;
+    if (is_same_kind && discovery.value == value) return &discovery;
   }
   return nullptr;
 }
 
-const RollTable& rollTableOf(std::uint32_t setting) { return rollTables.at(setting); }
+const RollTable& rollTableOf(std::uint32_t setting) { return roll_tables.at(setting); }
 
 }  // namespace lobby

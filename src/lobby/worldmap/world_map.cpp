@@ -32,18 +32,19 @@ WorldMap::WorldMap(const core::GameClock& clock, runtime::PRNG& encounter_rng, r
 // Returns false for stored cells with an unknown tile, state or value. They are ignored, since they would be
 // drawn as something else.
 static bool isKnownCell(const Cell& cell) {
-  const bool isTileKnown = cell.tile_id < tilesOf(cell.setting_id).size();
-  const bool isStateKnown = cell.state <= Cell::STATE_DISCOVERED;
-  if (!isTileKnown || !isStateKnown) return false;
+  const bool is_tile_known = cell.tile_id < tilesOf(cell.setting_id).size();
+  const bool is_state_known = cell.state <= Cell::STATE_DISCOVERED;
+  if (!is_tile_known || !is_state_known) return false;
 
-  const bool lacksEncounter = cell.content == Cell::CONTENT_ENCOUNTER && cell.encounter == Cell::NO_ENCOUNTER;
-  if (lacksEncounter) return false;
+  const bool lacks_encounter =
+      cell.content == Cell::CONTENT_ENCOUNTER && cell.encounter == Cell::NO_ENCOUNTER;
+  if (lacks_encounter) return false;
 
   // There are three kinds of chests and three of resources. For other cells, any value is allowed.
-  const bool isChest = cell.encounter == Cell::ENCOUNTER_CHEST;
-  const bool isResource = cell.encounter == Cell::ENCOUNTER_RESOURCE;
-  if (isChest) return cell.encounter_value <= Cell::ENCOUNTERVALUE_CHEST_BIG;
-  if (isResource) return cell.encounter_value <= Cell::ENCOUNTERVALUE_RESOURCE_EMERALDS;
+  const bool is_chest = cell.encounter == Cell::ENCOUNTER_CHEST;
+  const bool is_resource = cell.encounter == Cell::ENCOUNTER_RESOURCE;
+  if (is_chest) return cell.encounter_value <= Cell::ENCOUNTERVALUE_CHEST_BIG;
+  if (is_resource) return cell.encounter_value <= Cell::ENCOUNTERVALUE_RESOURCE_EMERALDS;
   return true;
 }
 
@@ -82,9 +83,9 @@ static LandDirections landDirections() {
   for (std::size_t land = 0; land < diagonals.size(); ++land) {
     const double x = diagonals[land].x / std::numbers::sqrt2;  // gives the diagonal the length 1
     const double y = diagonals[land].y / std::numbers::sqrt2;
-    const double rotatedX = x * std::cos(angle) - y * std::sin(angle);
-    const double rotatedY = x * std::sin(angle) + y * std::cos(angle);
-    directions[land] = {rotatedX, rotatedY};
+    const double rotated_x = x * std::cos(angle) - y * std::sin(angle);
+    const double rotated_y = x * std::sin(angle) + y * std::cos(angle);
+    directions[land] = {rotated_x, rotated_y};
   }
   return directions;
 }
@@ -92,16 +93,16 @@ static LandDirections landDirections() {
 // Returns the land to which a cell belongs: the one in whose direction it is the farthest from the castle.
 // `x` and `y` are relative to the castle.
 static std::uint32_t landAt(int x, int y, const LandDirections& directions) {
-  std::uint32_t farthestLand = 0;  // the first one if there are several
+  std::uint32_t farthest_land = 0;  // the first one if there are several
   double farthest = -std::numeric_limits<double>::infinity();
   for (std::uint32_t land = 0; land < directions.size(); ++land) {
     const double distance = x * directions[land].x + y * directions[land].y;  // along the land's direction
     if (distance > farthest) {
       farthest = distance;
-      farthestLand = land;
+      farthest_land = land;
     }
   }
-  return farthestLand;
+  return farthest_land;
 }
 
 // Fills the map with random tiles. The same seed always gives the same map.
@@ -128,12 +129,12 @@ void WorldMap::placeCastle() {
   castle = Cell::EncodeState(castle, Cell::STATE_DISCOVERED);
   castle = Cell::EncodeContent(castle, Cell::CONTENT_CASTLE);
 
-  const auto thinFog = [this](int x, int y, const Cell& cell) {
+  const auto thin_fog = [this](int x, int y, const Cell& cell) {
     if (cell.state == Cell::STATE_FOGOFWAR) setState(x, y, Cell::STATE_MISTYFOG);
   };
-  const auto open = [this, thinFog](int x, int y, const Cell&) {
+  const auto open = [this, thin_fog](int x, int y, const Cell&) {
     setState(x, y, Cell::STATE_DISCOVERABLE);
-    scanTileNeighbors(x, y, thinFog);
+    scanTileNeighbors(x, y, thin_fog);
   };
   scanTileNeighbors(middle, middle, open);
 }
@@ -157,60 +158,60 @@ bool WorldMap::discoverTile(int x, int y) {
   upsertStorageCell(x, y, cell.storageValue());
   ++exploration_points_used_;
 
-  const bool isGuarded = cell.encounter == Cell::ENCOUNTER_BOSS;
-  if (isGuarded) {
+  const bool is_guarded = cell.encounter == Cell::ENCOUNTER_BOSS;
+  if (is_guarded) {
     openNeighbors(x, y, Cell::STATE_DISCOVERABLE_LOCKED);  // until the boss is defeated
   } else {
     openNeighbors(x, y, Cell::STATE_DISCOVERABLE);
   }
 
-  const bool hasEncounter = cell.encounter != Cell::NO_ENCOUNTER;
-  if (hasEncounter && on_encounter_found) on_encounter_found(static_cast<Cell::Encounter>(cell.encounter));
+  const bool has_encounter = cell.encounter != Cell::NO_ENCOUNTER;
+  if (has_encounter && on_encounter_found) on_encounter_found(static_cast<Cell::Encounter>(cell.encounter));
   return true;
 }
 
 // Called when a cell has been discovered. Gives this state to its unexplored neighbours, so that the player
 // can explore them now or after a boss's defeat. Also thins the fog behind them.
 void WorldMap::openNeighbors(int x, int y, Cell::State state) {
-  scanTileNeighbors(x, y, [&](int neighborX, int neighborY, Cell neighbor) {
-    const bool isDiscoveredOrBlocked = neighbor.state > Cell::STATE_DISCOVERABLE;
-    if (isDiscoveredOrBlocked) return;
+  scanTileNeighbors(x, y, [&](int neighbor_x, int neighbor_y, Cell neighbor) {
+    const bool is_discovered_or_blocked = neighbor.state > Cell::STATE_DISCOVERABLE;
+    if (is_discovered_or_blocked) return;
     neighbor.state = state;
-    upsertStorageCell(neighborX, neighborY, neighbor.storageValue());
-    const bool isAnimationRunning = !std::isnan(discovering_start_time_);
-    if (!isAnimationRunning) discovering_start_time_ = clock_.now();
-    thinFogAround(neighborX, neighborY);
+    upsertStorageCell(neighbor_x, neighbor_y, neighbor.storageValue());
+    const bool is_animation_running = !std::isnan(discovering_start_time_);
+    if (!is_animation_running) discovering_start_time_ = clock_.now();
+    thinFogAround(neighbor_x, neighbor_y);
   });
 }
 
 // Thins the fog in the cells around one that can be discovered now.
 void WorldMap::thinFogAround(int x, int y) {
-  scanTileNeighbors(x, y, [&](int fogX, int fogY, Cell fog) {
+  scanTileNeighbors(x, y, [&](int fog_x, int fog_y, Cell fog) {
     if (fog.state != Cell::STATE_FOGOFWAR) return;
     fog.state = Cell::STATE_MISTYFOG;
-    upsertStorageCell(fogX, fogY, fog.storageValue());
+    upsertStorageCell(fog_x, fog_y, fog.storageValue());
   });
 }
 
 // How likely the discovery is among those of its kind. The lair is a tile with many bosses.
-static std::uint32_t weightOf(const Discovery& discovery, bool isLair) {
-  return isLair ? discovery.weight_in_lair : discovery.weight;
+static std::uint32_t weightOf(const Discovery& discovery, bool is_lair) {
+  return is_lair ? discovery.weight_in_lair : discovery.weight;
 }
 
 // Chooses one of the discoveries of this kind at random, and returns its value.
-static std::uint32_t drawDiscovery(Cell::Encounter kind, bool isLair, runtime::PRNG& rng) {
-  std::uint32_t totalWeight = 0;
+static std::uint32_t drawDiscovery(Cell::Encounter kind, bool is_lair, runtime::PRNG& rng) {
+  std::uint32_t total_weight = 0;
   for (const Discovery& discovery : discoveries) {
-    if (discovery.encounter == kind) totalWeight += weightOf(discovery, isLair);
+    if (discovery.encounter == kind) total_weight += weightOf(discovery, is_lair);
   }
 
   // If the weights are 35, 15 and 10, numbers below 35 stand for the first one, and numbers below 50 for the
   // second one.
-  const std::uint32_t drawn = rng.Exclusive(totalWeight);
+  const std::uint32_t drawn = rng.Exclusive(total_weight);
   std::uint32_t end = 0;
   for (const Discovery& discovery : discoveries) {
     if (discovery.encounter != kind) continue;
-    end += weightOf(discovery, isLair);
+    end += weightOf(discovery, is_lair);
     if (drawn < end) return discovery.value;
   }
   return 0;  // never reached, because the drawn number is below the total
@@ -221,9 +222,9 @@ Cell::Encounter WorldMap::drawEncounter(const Tile& tile) {
   constexpr Cell::Encounter results[]{Cell::NO_ENCOUNTER, Cell::ENCOUNTER_RESOURCE, Cell::ENCOUNTER_BOSS,
                                       Cell::ENCOUNTER_CHEST};  // in the order of Tile::chances
   // The longer a result hasn't occurred, the likelier it becomes. `extra_chances_` keeps count of that.
-  constexpr std::uint32_t extraChanceIncrement = 15;
+  constexpr std::uint32_t extra_chance_increment = 15;
   core::PredictiveRandomnessSelector selector({tile.chances.begin(), tile.chances.end()});
-  const std::uint32_t drawn = selector.roll(*encounter_rng_, extra_chances_, extraChanceIncrement);
+  const std::uint32_t drawn = selector.roll(*encounter_rng_, extra_chances_, extra_chance_increment);
   return results[drawn];
 }
 
@@ -235,40 +236,40 @@ void WorldMap::rollEncounter(Cell& cell) {
 
   cell.content = Cell::CONTENT_ENCOUNTER;
   cell.encounter = encounter;
-  const bool isLair = tile.filename == "sand_08.png";  // the tile with the most bosses
-  cell.encounter_value = drawDiscovery(encounter, isLair, *encounter_rng_);
+  const bool is_lair = tile.filename == "sand_08.png";  // the tile with the most bosses
+  cell.encounter_value = drawDiscovery(encounter, is_lair, *encounter_rng_);
   if (encounter == Cell::ENCOUNTER_BOSS) {
     // The value is the boss's reward, which only needs the lowest bits. The bits above say which boss it is.
-    const std::uint32_t bossIndex = boss_rng_.Exclusive(Cell::bosses.size());
-    cell.encounter_value |= bossIndex << Cell::ENCOUNTERVALUE_BOSS_BITS;
+    const std::uint32_t boss_index = boss_rng_.Exclusive(Cell::bosses.size());
+    cell.encounter_value |= boss_index << Cell::ENCOUNTERVALUE_BOSS_BITS;
   }
 }
 
 double WorldMap::tileDiscoveringProcess() {
   constexpr double DISCOVERING_PERIOD = 0.8;  // seconds
-  constexpr double notOpening = std::numeric_limits<double>::quiet_NaN();
-  if (std::isnan(discovering_start_time_)) return notOpening;
+  constexpr double not_opening = std::numeric_limits<double>::quiet_NaN();
+  if (std::isnan(discovering_start_time_)) return not_opening;
 
   const double progress = clock_.progress(discovering_start_time_, DISCOVERING_PERIOD);
-  if (progress >= 1) discovering_start_time_ = notOpening;
+  if (progress >= 1) discovering_start_time_ = not_opening;
   return progress;
 }
 
 // Bosses can leave a shard of a card. Returns the cards that are possible in this land.
 std::span<const std::string_view> WorldMap::getPossibleBossCards(std::uint32_t setting_id) const {
-  static const std::vector<std::string_view> cardsBySetting[]{
+  static const std::vector<std::string_view> cards_by_setting[]{
       {"c_yellow_wyvern"}, {"c_green_medusa"}, {"c_red_scorpio"}, {"c_blue_gryphon"}};
-  ASSERT(setting_id < std::size(cardsBySetting));
-  return cardsBySetting[setting_id];
+  ASSERT(setting_id < std::size(cards_by_setting));
+  return cards_by_setting[setting_id];
 }
 
 // Called when the boss in this cell is defeated. The player can now explore the cells that the boss has
 // blocked.
 void WorldMap::unlockBossNeighbors(int x, int y) {
-  scanTileNeighbors(x, y, [&](int neighborX, int neighborY, Cell neighbor) {
+  scanTileNeighbors(x, y, [&](int neighbor_x, int neighbor_y, Cell neighbor) {
     if (neighbor.state != Cell::STATE_DISCOVERABLE_LOCKED) return;
     neighbor.state = Cell::STATE_DISCOVERABLE;
-    upsertStorageCell(neighborX, neighborY, neighbor.storageValue());
+    upsertStorageCell(neighbor_x, neighbor_y, neighbor.storageValue());
   });
 }
 
@@ -329,22 +330,22 @@ std::uint32_t WorldMap::findEncounterCellIndex(int x, int y) const {
 
 std::uint32_t WorldMap::CountKnownCells(std::span<const std::uint32_t> words,
                                         std::vector<std::uint32_t>* cells) {
-  std::bitset<MAX_SIZE * MAX_SIZE> isCounted;
+  std::bitset<MAX_SIZE * MAX_SIZE> is_counted;
   for (const std::uint32_t word : words) {
     const std::size_t index = word & CellWord::COORD_BITS_MASK;  // the same as indexOf(x, y)
-    const bool isFirstOfCell = !isCounted[index];
-    if (cells && isFirstOfCell) cells->push_back(word);
-    isCounted.set(index);
+    const bool is_first_of_cell = !is_counted[index];
+    if (cells && is_first_of_cell) cells->push_back(word);
+    is_counted.set(index);
   }
-  return static_cast<std::uint32_t>(isCounted.count());
+  return static_cast<std::uint32_t>(is_counted.count());
 }
 
 // Clan wars
 
 namespace {
 
-void throwUnlessValid(bool isValid, const char* fault) {
-  if (!isValid) throw std::runtime_error(std::string("the clan war's map is broken: ") + fault);
+void throwUnlessValid(bool is_valid, const char* fault) {
+  if (!is_valid) throw std::runtime_error(std::string("the clan war's map is broken: ") + fault);
 }
 
 // Reads a tile number from the editor's file. Throws if it is negative, has a fraction, or contains the
@@ -352,8 +353,8 @@ void throwUnlessValid(bool isValid, const char* fault) {
 std::int64_t tileNumber(const Record& value) {
   throwUnlessValid(value.is_number_integer(), "a tile's number is missing");
   const auto number = value.get<std::int64_t>();
-  constexpr std::int64_t lowestFlag = 1 << 28;
-  throwUnlessValid(number >= 0 && number < lowestFlag, "a tile's number is out of range");
+  constexpr std::int64_t lowest_flag = 1 << 28;
+  throwUnlessValid(number >= 0 && number < lowest_flag, "a tile's number is out of range");
   return number;
 }
 
@@ -369,8 +370,8 @@ const Record& elementOf(const Record& list, std::size_t index) {
 std::uint32_t settingOf(const std::string& tileset_file) {
   const std::size_t slash = tileset_file.rfind('/');
   const std::size_t dot = tileset_file.rfind('.');
-  const bool hasName = slash != std::string::npos && dot != std::string::npos && dot > slash;
-  throwUnlessValid(hasName, "its land has no name");
+  const bool has_name = slash != std::string::npos && dot != std::string::npos && dot > slash;
+  throwUnlessValid(has_name, "its land has no name");
 
   const std::size_t start = slash + 1;
   const std::string name = tileset_file.substr(start, dot - start);
@@ -381,30 +382,30 @@ std::uint32_t settingOf(const std::string& tileset_file) {
 }
 
 // Returns our id of a tile from its position in the editor's set.
-std::uint32_t tileIdOf(std::uint32_t setting, std::int64_t positionInSet) {
-  std::int64_t tileId = positionInSet;
+std::uint32_t tileIdOf(std::uint32_t setting, std::int64_t position_in_set) {
+  std::int64_t tile_id = position_in_set;
   // The editor's set of sand tiles lacks our first one, end_of_map_tile. So it begins with our second one.
-  if (setting == Cell::SETTING_SAND) tileId += end_of_map_tile + 1;
-  const bool exists = positionInSet >= 0 && tileId < std::ssize(tilesOf(setting));
+  if (setting == Cell::SETTING_SAND) tile_id += end_of_map_tile + 1;
+  const bool exists = position_in_set >= 0 && tile_id < std::ssize(tilesOf(setting));
   throwUnlessValid(exists, "a tile is unknown");
-  return static_cast<std::uint32_t>(tileId);
+  return static_cast<std::uint32_t>(tile_id);
 }
 
 // Returns the numbers of a layer, one for each cell of the map, row by row.
 const Record& layerNumbers(const Record& raw, std::size_t layer, std::int64_t num_cells) {
   const Record& numbers = member(elementOf(member(raw, "layers"), layer), "data");
-  const bool isComplete = numbers.is_array() && std::ssize(numbers) == num_cells;
-  throwUnlessValid(isComplete, "a layer has gaps");
+  const bool is_complete = numbers.is_array() && std::ssize(numbers) == num_cells;
+  throwUnlessValid(is_complete, "a layer has gaps");
   return numbers;
 }
 
 // `mark` is the position of the cell's mark in the editor's set of marks.
 Cell fieldCell(std::uint32_t setting, std::uint32_t tile_id, std::int64_t mark) {
   Cell cell{.setting_id = setting, .tile_id = tile_id};
-  const bool isPassable = tilesOf(setting)[tile_id].passable;
-  cell.state = isPassable ? Cell::STATE_CLANWAR_PASSABLE : Cell::STATE_CLANWAR_UNPASSABLE;
-  constexpr std::int64_t shieldMark = 2;
-  if (mark == shieldMark) cell.encounter = Cell::ENCOUNTER_CHEST;  // drawn as a shield in clan wars
+  const bool is_passable = tilesOf(setting)[tile_id].passable;
+  cell.state = is_passable ? Cell::STATE_CLANWAR_PASSABLE : Cell::STATE_CLANWAR_UNPASSABLE;
+  constexpr std::int64_t shield_mark = 2;
+  if (mark == shield_mark) cell.encounter = Cell::ENCOUNTER_CHEST;  // drawn as a shield in clan wars
   return cell;
 }
 
@@ -421,16 +422,16 @@ void WorldMap::fillupUsingMapFile(const Record& raw) {
   const Record& tilesets = member(raw, "tilesets");
   const Record& tileset = elementOf(tilesets, 0);
   const std::uint32_t setting = settingOf(toText(member(tileset, "source")));
-  const std::int64_t firstTile = tileNumber(member(tileset, "firstgid"));
-  const std::int64_t firstMark = tileNumber(member(elementOf(tilesets, 1), "firstgid"));
+  const std::int64_t first_tile = tileNumber(member(tileset, "firstgid"));
+  const std::int64_t first_mark = tileNumber(member(elementOf(tilesets, 1), "firstgid"));
   const Record& tiles = layerNumbers(raw, /*layer=*/0, size * size);
   const Record& marks = layerNumbers(raw, /*layer=*/1, size * size);
 
   Cells cells = cells_;  // a copy, since a broken file must change nothing
   for (std::int64_t i = 0; i < size * size; ++i) {
-    const std::uint32_t tileId = tileIdOf(setting, tileNumber(tiles[i]) - firstTile);
-    const std::int64_t mark = tileNumber(marks[i]) - firstMark;
-    const Cell cell = fieldCell(setting, tileId, mark);
+    const std::uint32_t tile_id = tileIdOf(setting, tileNumber(tiles[i]) - first_tile);
+    const std::int64_t mark = tileNumber(marks[i]) - first_mark;
+    const Cell cell = fieldCell(setting, tile_id, mark);
     cells[indexOf(/*x=*/i % size, /*y=*/i / size)] = cell.storageValue();
   }
   cells_ = cells;

@@ -32,33 +32,33 @@ inline std::uint32_t hashOf(int col, int row) {
 
 // Returns the height of wide waves over the map, 0 to 1.
 inline double cloudWave(int col, int row) {
-  const double oneWave = std::sin(0.5 * col + 0.3 * row);  // -1 to 1
-  const double otherWave = std::sin(0.6 * row - 0.35 * col);
-  return (2 + oneWave + otherWave) / 4;
+  const double one_wave = std::sin(0.5 * col + 0.3 * row);  // -1 to 1
+  const double other_wave = std::sin(0.6 * row - 0.35 * col);
+  return (2 + one_wave + other_wave) / 4;
 }
 
 // Mixes high, bright clouds with flat, dark ones, so that no pattern is visible. `mayCoverNeighbors` must be
 // false if a neighbouring cell isn't under clouds.
-CloudLook lookOfCloud(int col, int row, bool mayCoverNeighbors) {
+CloudLook lookOfCloud(int col, int row, bool may_cover_neighbors) {
   // The random values are different bits of one number.
   const std::uint32_t hash = hashOf(col, row);
-  const double randomSize = (hash & 0xFF) / 255.;        // bits 0 to 7, as a value from 0 to 1
-  const bool isMirrored = !(hash & 0x100);               // bit 8
-  const double randomShift = (hash >> 9 & 0xFF) / 255.;  // bits 9 to 16, as a value from 0 to 1
+  const double random_size = (hash & 0xFF) / 255.;        // bits 0 to 7, as a value from 0 to 1
+  const bool is_mirrored = !(hash & 0x100);               // bit 8
+  const double random_shift = (hash >> 9 & 0xFF) / 255.;  // bits 9 to 16, as a value from 0 to 1
 
   CloudLook look;
-  look.shape = hash >> 17 & 1;                                 // bit 17 chooses one of two pictures
-  look.shift = mayCoverNeighbors ? randomShift * 60 - 30 : 0;  // to the side, by -30 to 30
+  look.shape = hash >> 17 & 1;                                    // bit 17 chooses one of two pictures
+  look.shift = may_cover_neighbors ? random_shift * 60 - 30 : 0;  // to the side, by -30 to 30
 
   // Clouds are bright at the crests of the waves, and some of them tower there.
   const double wave = cloudWave(col, row);
   constexpr runtime::Rgb violet = 0x8878B4;
   look.tint = HexColor::ToARGB8888(runtime::mix(violet, HexColor::WHITE, wave));
-  const bool isTower = mayCoverNeighbors && randomSize > 0.45;
-  const double extraHeight = isTower ? 1.1 * wave * wave : 0;  // squared: low except near a crest
-  look.height = 0.95 + 0.3 * randomSize + extraHeight;         // of usual clouds: 0.95 to 1.25
-  look.width = 1.05 + 0.35 * randomSize + 1.2 * extraHeight;   // of usual clouds: 1.05 to 1.4
-  if (isMirrored) look.width = -look.width;
+  const bool is_tower = may_cover_neighbors && random_size > 0.45;
+  const double extra_height = is_tower ? 1.1 * wave * wave : 0;  // squared: low except near a crest
+  look.height = 0.95 + 0.3 * random_size + extra_height;         // of usual clouds: 0.95 to 1.25
+  look.width = 1.05 + 0.35 * random_size + 1.2 * extra_height;   // of usual clouds: 1.05 to 1.4
+  if (is_mirrored) look.width = -look.width;
   return look;
 }
 
@@ -70,24 +70,25 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
       object_(object),
       // The second argument is the width and height of a sprite on the map. The size of the compass depends
       // on the stage: here it reaches from -1 to 1, and fillCompass scales it.
-      castle_(prebakedFrame("tile_wasteland_castle_01.png", 210 * propScale)),
-      cloud_shadow_(prebakedFrame("cloud_shadow.png", 150 * propScale)),
+      castle_(prebakedFrame("tile_wasteland_castle_01.png", 210 * prop_scale)),
+      cloud_shadow_(prebakedFrame("cloud_shadow.png", 150 * prop_scale)),
       compass_base_(prebakedFrame("compass_base.png", 2)),
       compass_arrow_(prebakedFrame("compass_arrow.png", 2)),
-      boss_frame_(prebakedFrame("boss_frame.png", 250 * propScale)),
-      boss_spikes_(prebakedFrame("boss_frame_spikes_hilevel.png", 250 * propScale)),
-      boss_defeated_(prebakedFrame("c_defeat.png", 250 * propScale)),
+      boss_frame_(prebakedFrame("boss_frame.png", 250 * prop_scale)),
+      boss_spikes_(prebakedFrame("boss_frame_spikes_hilevel.png", 250 * prop_scale)),
+      boss_defeated_(prebakedFrame("c_defeat.png", 250 * prop_scale)),
       mark_(prebakedFrame("cell_mark.png", 234)),
-      clouds_{prebakedFrame("cloud_default.png", 220 * propScale),
-              prebakedFrame("cloud_default2.png", 220 * propScale)},
-      chests_{prebakedFrame("chest_01.png", 150 * propScale), prebakedFrame("chest_02.png", 150 * propScale),
-              prebakedFrame("chest_03.png", 150 * propScale)},
-      mines_{prebakedFrame("abandoned_mine.png", 200 * propScale),
-             prebakedFrame("abandoned_crystal.png", 200 * propScale),
-             prebakedFrame("abandoned_emerald.png", 200 * propScale)},
-      sunglow_(clock_, loadAtlas("sunglow"), /*seconds=*/1.1, 200 * propScale) {
+      clouds_{prebakedFrame("cloud_default.png", 220 * prop_scale),
+              prebakedFrame("cloud_default2.png", 220 * prop_scale)},
+      chests_{prebakedFrame("chest_01.png", 150 * prop_scale),
+              prebakedFrame("chest_02.png", 150 * prop_scale),
+              prebakedFrame("chest_03.png", 150 * prop_scale)},
+      mines_{prebakedFrame("abandoned_mine.png", 200 * prop_scale),
+             prebakedFrame("abandoned_crystal.png", 200 * prop_scale),
+             prebakedFrame("abandoned_emerald.png", 200 * prop_scale)},
+      sunglow_(clock_, loadAtlas("sunglow"), /*seconds=*/1.1, 200 * prop_scale) {
   for (const Cell::Boss& boss : Cell::bosses) {
-    bosses_.push_back(prebakedFrame(std::string(boss.filename), 250 * propScale));
+    bosses_.push_back(prebakedFrame(std::string(boss.filename), 250 * prop_scale));
   }
   sunglow_.playback.start(/*starttime=*/0, core::Playback::PINGPONG);
 
@@ -95,7 +96,7 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
   constexpr const char* goblins[]{"goblin_red", "goblin_blue", "goblin_green", "goblin_yellow"};
   static_assert(std::size(goblins) == CardElementType::MAX_ELEMENTS);
   ASSERT(object_->element < std::size(goblins));
-  goblin_.emplace(clock_, loadAtlas(goblins[object_->element]), /*seconds=*/1.5, 180 * propScale);
+  goblin_.emplace(clock_, loadAtlas(goblins[object_->element]), /*seconds=*/1.5, 180 * prop_scale);
   goblin_->playback.start(/*starttime=*/0, core::Playback::PINGPONG);
 }
 
@@ -107,31 +108,31 @@ void WorldMapRenderer::fill() {
 
   const Color white = gpu::DynamicQuadBatch::white;
   const Color grey = HexColor::ToARGB8888(0xCCCCCC);
-  const Color lightRed = HexColor::ToARGB8888(0xC48C84);  // the colour of the land remains visible
+  const Color light_red = HexColor::ToARGB8888(0xC48C84);  // the colour of the land remains visible
   // By the cell's state: unknown, misty, discoverable, blocked by a boss, discovered
-  const Color tints[]{white, grey, tintOfOpenCells(), lightRed, white};
+  const Color tints[]{white, grey, tintOfOpenCells(), light_red, white};
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
-    const bool isLandVisible = !isAmongClouds(col, row);
-    if (isLandVisible) {
+    const bool is_land_visible = !isAmongClouds(col, row);
+    if (is_land_visible) {
       const Color tint = cell ? tints[cell->state] : white;
       appendGround(cell, center, tint);
     }
     if (cell) fillCell(*cell, col, row, center);
   });
 
-  const bool hasGoblin = object_ && goblin_;  // the caller can remove the object at any time
-  if (hasGoblin) objects_.appendQuad(goblin_->currentFrame(), centerOf(object_->cell));
+  const bool has_goblin = object_ && goblin_;  // the caller can remove the object at any time
+  if (has_goblin) objects_.appendQuad(goblin_->currentFrame(), centerOf(object_->cell));
 }
 
 // Called once a frame. Returns true if cells have changed, or if the goblin has been removed.
 bool WorldMapRenderer::detectChanges() {
-  const bool hasObject = object_.has_value();
-  const bool isSameObject = hasObject == had_object_;  // it can be removed, but not moved or replaced
-  had_object_ = hasObject;
+  const bool has_object = object_.has_value();
+  const bool is_same_object = has_object == had_object_;  // it can be removed, but not moved or replaced
+  had_object_ = has_object;
 
   const auto cells = map_.full_storage();
-  const bool areSameCells = std::ranges::equal(cells, previous_cells_);
-  if (isSameObject && areSameCells) return false;
+  const bool are_same_cells = std::ranges::equal(cells, previous_cells_);
+  if (is_same_object && are_same_cells) return false;
   previous_cells_.assign(cells.begin(), cells.end());
   return true;
 }
@@ -141,11 +142,11 @@ bool WorldMapRenderer::isAmongClouds(int col, int row) const {
   const std::uint32_t state = Cell::DecodeState(map_.storageCell(col, row));
   if (!isUnderClouds(state)) return false;
 
-  int neighborsWithClouds = 0;
+  int neighbors_with_clouds = 0;
   map_.scanTileNeighbors(col, row, [&](int, int, const Cell& neighbor) {
-    if (isUnderClouds(neighbor.state)) ++neighborsWithClouds;
+    if (isUnderClouds(neighbor.state)) ++neighbors_with_clouds;
   });
-  return neighborsWithClouds == 6;  // cells at the map's edge have fewer neighbours
+  return neighbors_with_clouds == 6;  // cells at the map's edge have fewer neighbours
 }
 
 // Adds what is on the cell's land.
@@ -192,20 +193,20 @@ void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
 // Adds the cloud that hides a cell which the player hasn't reached yet.
 void WorldMapRenderer::fillCloud(const Cell& cell, int col, int row, Point center) {
   // Where the clouds end, beside visible cells or the map's edge, they cast a shadow on the land.
-  const bool isAtEndOfClouds = !isAmongClouds(col, row);
-  if (isAtEndOfClouds) shadows_.appendQuad(cloud_shadow_, center);
+  const bool is_at_end_of_clouds = !isAmongClouds(col, row);
+  if (is_at_end_of_clouds) shadows_.appendQuad(cloud_shadow_, center);
 
-  const CloudLook look = lookOfCloud(col, row, /*mayCoverNeighbors=*/!isAtEndOfClouds);
+  const CloudLook look = lookOfCloud(col, row, /*mayCoverNeighbors=*/!is_at_end_of_clouds);
   // Beside visible cells, clouds are scaled to the same height, 1.
-  const bool isBesideVisibleCells = cell.state == Cell::STATE_MISTYFOG;
-  const double scale = isBesideVisibleCells ? 1 / look.height : 1;
+  const bool is_beside_visible_cells = cell.state == Cell::STATE_MISTYFOG;
+  const double scale = is_beside_visible_cells ? 1 / look.height : 1;
   const double width = scale * look.width;
   const double height = scale * look.height;
 
   const double floating = 5 * std::sin(0.1 * (col + row) + clock_.now());  // up and down
-  constexpr double aboveGround = 40;
+  constexpr double above_ground = 40;
   const double x = center.x + look.shift;
-  const double y = center.y + floating - aboveGround;
+  const double y = center.y + floating - above_ground;
   const Matrix place{width, 0, 0, height, x, y};
   cloud_tiles_.appendTransformedQuad(clouds_[look.shape], place, look.tint);
 }
@@ -214,8 +215,8 @@ void WorldMapRenderer::fillCloud(const Cell& cell, int col, int row, Point cente
 WorldMapRenderer::Compass WorldMapRenderer::compassOf(const runtime::Application& application) {
   const auto& [left, top, right, bottom] = application.device.safeAreaInsets;
   const double size = 0.1 * application.stage.stageWidth();
-  const double distanceFromEdge = 0.675 * size;
-  const Point middle{left + distanceFromEdge, top + distanceFromEdge};
+  const double distance_from_edge = 0.675 * size;
+  const Point middle{left + distance_from_edge, top + distance_from_edge};
   return {.size = size, .middle = middle};
 }
 
@@ -232,26 +233,26 @@ runtime::Rectangle WorldMapRenderer::fillCompass() {
 // The arrow points to the castle, which is in the middle of the map.
 void WorldMapRenderer::fillCompassArrow(const Compass& compass) {
   const int middle = map_.size() / 2;
-  const Point toCastle = centerOf({.col = middle, .row = middle}) - viewport_.target;
-  const double distance = toCastle.length();
+  const Point to_castle = centerOf({.col = middle, .row = middle}) - viewport_.target;
+  const double distance = to_castle.length();
   Point direction{0, 1};  // at the castle, the arrow points down
-  if (distance >= 0.001) direction = toCastle * (1 / distance);
+  if (distance >= 0.001) direction = to_castle * (1 / distance);
 
   // In its picture, the arrow points to the right, so the x axis gets the direction. The y axis is
   // perpendicular to it; it may be mirrored, since the arrow is symmetric.
-  const Point xAxis = direction * compass.size;
-  const Point yAxis{xAxis.y, -xAxis.x};
+  const Point x_axis = direction * compass.size;
+  const Point y_axis{x_axis.y, -x_axis.x};
   const Point place = compass.middle + Point{0.02 * compass.size, 0};  // a little to the right
-  compass_.appendTransformedQuad(compass_arrow_, {xAxis.x, xAxis.y, yAxis.x, yAxis.y, place.x, place.y});
+  compass_.appendTransformedQuad(compass_arrow_, {x_axis.x, x_axis.y, y_axis.x, y_axis.y, place.x, place.y});
 }
 
 // Called after the land has been drawn. Later layers cover earlier ones.
 void WorldMapRenderer::drawLayers() {
   using enum gpu::BlendMode3D;
-  const auto usualBlend = context_.state.blend;
+  const auto usual_blend = context_.state.blend;
   context_.state.blend = {SRCALPHA, ONE};  // adds the light to what is behind it
   draw(sunglows_, sunglow_.texture);
-  context_.state.blend = usualBlend;
+  context_.state.blend = usual_blend;
 
   draw(items_);
   draw(finds_);  // above the items, so that no castle or boss hides them

@@ -14,10 +14,10 @@ using core::Cell, core::HexColor, runtime::Point;
 // step. The step starts in column `x`, and leads `dx` columns to the right and `dy` rows down.
 static int getOffsetDirection_oddq(int x, int dx, int dy) {
   // Odd columns are half a cell lower, so their neighbours are in other rows.
-  constexpr core::OffsetCoord stepsFromEven[]{{0, -1}, {-1, -1}, {-1, 0}, {0, 1}, {1, 0}, {1, -1}};
-  constexpr core::OffsetCoord stepsFromOdd[]{{0, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}};
-  const bool isOdd = x % 2 != 0;
-  const auto& steps = isOdd ? stepsFromOdd : stepsFromEven;
+  constexpr core::OffsetCoord steps_from_even[]{{0, -1}, {-1, -1}, {-1, 0}, {0, 1}, {1, 0}, {1, -1}};
+  constexpr core::OffsetCoord steps_from_odd[]{{0, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}};
+  const bool is_odd = x % 2 != 0;
+  const auto& steps = is_odd ? steps_from_odd : steps_from_even;
   const core::OffsetCoord step{.col = dx, .row = dy};
   for (int direction = 0; direction < 6; ++direction) {
     if (steps[direction] == step) return direction;
@@ -30,27 +30,27 @@ WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& 
                                                  const Marks& marks)
     : HexMapRenderer(gui, map, viewport),
       marks_(marks),
-      // The second argument is the width and height of a sprite on the map. `propScale` enlarges everything
+      // The second argument is the width and height of a sprite on the map. `prop_scale` enlarges everything
       // that stands on the land.
-      cloud_(prebakedFrame("cloud_default.png", 220 * propScale)),
+      cloud_(prebakedFrame("cloud_default.png", 220 * prop_scale)),
       mark_(prebakedFrame("cell_mark.png", 234)),
-      swords_(prebakedFrame("swords_icon.png", 220 * propScale)),
-      shield_(prebakedFrame("shield_icon.png", 220 * propScale)),
-      boss_frame_(prebakedFrame("boss_frame.png", 250 * propScale)),
-      defeat_(prebakedFrame("c_defeat.png", 250 * propScale)) {
+      swords_(prebakedFrame("swords_icon.png", 220 * prop_scale)),
+      shield_(prebakedFrame("shield_icon.png", 220 * prop_scale)),
+      boss_frame_(prebakedFrame("boss_frame.png", 250 * prop_scale)),
+      defeat_(prebakedFrame("c_defeat.png", 250 * prop_scale)) {
   // In the order of getOffsetDirection_oddq, which selects a player's arrow
   constexpr const char* directions[]{"top", "lefttop", "leftbottom", "bottom", "rightbottom", "righttop"};
   for (std::size_t i = 0; i < std::size(directions); ++i) {
     const std::string ending = std::string("_vector_") + directions[i] + ".png";
-    arrows_[0][i] = prebakedFrame("blue" + ending, 220 * propScale);
-    arrows_[1][i] = prebakedFrame("red" + ending, 220 * propScale);
+    arrows_[0][i] = prebakedFrame("blue" + ending, 220 * prop_scale);
+    arrows_[1][i] = prebakedFrame("red" + ending, 220 * prop_scale);
   }
 
   for (const Participant& participant : participants) {
     const ClanWarPlayer& player = participant.player;
-    const bool isSelf = &player == marks.self;
+    const bool is_self = &player == marks.self;
     Marker marker;
-    marker.avatar = std::make_unique<PlayerAvatar>(gui, player, participant.picture, isSelf);
+    marker.avatar = std::make_unique<PlayerAvatar>(gui, player, participant.picture, is_self);
     marker.quad = std::make_unique<gpu::DynamicQuadBatch>(context_);
     markers_.push_back(std::move(marker));
   }
@@ -60,10 +60,10 @@ WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& 
 void WorldMapRendererClanWar::fill() {
   fillMarkers();
   fillLand();
-  const bool isSelfAlive = marks_.self && !marks_.self->dead();
-  if (isSelfAlive) {
-    const Point ownPlace = FractionalHexToWorldspacePixel(marks_.self->position());
-    ground_marks_.appendQuad(mark_, ownPlace);
+  const bool is_self_alive = marks_.self && !marks_.self->dead();
+  if (is_self_alive) {
+    const Point own_place = FractionalHexToWorldspacePixel(marks_.self->position());
+    ground_marks_.appendQuad(mark_, own_place);
   }
   fillSwords();
 }
@@ -84,13 +84,13 @@ void WorldMapRendererClanWar::fillLand() {
   const Color red = HexColor::ToARGB8888(0xFF6666);
 
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
-    const bool isOffered = cell && cell->state == Cell::STATE_CLANWAR_PASSABLE_SHOWN;
-    const bool isBlocked = cell && cell->state == Cell::STATE_CLANWAR_UNPASSABLE_SHOWN;
+    const bool is_offered = cell && cell->state == Cell::STATE_CLANWAR_PASSABLE_SHOWN;
+    const bool is_blocked = cell && cell->state == Cell::STATE_CLANWAR_UNPASSABLE_SHOWN;
     Color tint = gpu::DynamicQuadBatch::white;
-    if (isOffered) tint = offered;
-    if (isBlocked) tint = red;
+    if (is_offered) tint = offered;
+    if (is_blocked) tint = red;
     appendGround(cell, center, tint);
-    if (isOffered) ground_marks_.appendQuad(mark_, center, offered);
+    if (is_offered) ground_marks_.appendQuad(mark_, center, offered);
     if (cell) fillCell(*cell, col, row, center);
     if (isBeyondEdge(cell)) appendCloud(center);
   });
@@ -100,11 +100,11 @@ void WorldMapRendererClanWar::fillLand() {
 void WorldMapRendererClanWar::appendCloud(Point center) {
   constexpr double opacity = 0.62;
   // The pictures are blended with premultiplied colours, so half transparent white is grey.
-  static const Color translucentWhite =
+  static const Color translucent_white =
       HexColor::ToARGB8888(runtime::mix(HexColor::BLACK, HexColor::WHITE, opacity), opacity);
   constexpr double wider = 1.12, higher = 1.05;  // than the picture, so that adjacent clouds overlap
   const runtime::Matrix place{wider, 0, 0, higher, center.x, center.y - 26};
-  clouds_.appendTransformedQuad(cloud_, place, translucentWhite);
+  clouds_.appendTransformedQuad(cloud_, place, translucent_white);
 }
 
 // Places the players' signs, and sorts them.
@@ -128,11 +128,11 @@ void WorldMapRendererClanWar::fillMarkers() {
 // While the player chooses a target, those who can't be chosen are dimmed.
 bool WorldMapRendererClanWar::isDimmed(const ClanWarPlayer& player) const {
   if (!marks_.choosing_target) return false;
-  const bool isSelf = &player == marks_.self;
+  const bool is_self = &player == marks_.self;
   const std::uint32_t cell = map_.storageCell(player.state().x, player.state().y);
-  constexpr std::uint32_t markedBit = 1;  // set in STATE_CLANWAR_PASSABLE_SHOWN and ..._UNPASSABLE_SHOWN
-  const bool isInMarkedCell = Cell::DecodeState(cell) & markedBit;
-  return !isSelf && !isInMarkedCell;
+  constexpr std::uint32_t marked_bit = 1;  // set in STATE_CLANWAR_PASSABLE_SHOWN and ..._UNPASSABLE_SHOWN
+  const bool is_in_marked_cell = Cell::DecodeState(cell) & marked_bit;
+  return !is_self && !is_in_marked_cell;
 }
 
 // Shows where a player has fallen or will go, and the cell's shield.
@@ -149,8 +149,8 @@ void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point
     items_.appendQuad(arrows_.at(player->team)[direction], center);
   }
 
-  const bool hasShield = cell.encounter == Cell::ENCOUNTER_CHEST;  // in clan wars, it marks a shield
-  if (hasShield) {
+  const bool has_shield = cell.encounter == Cell::ENCOUNTER_CHEST;  // in clan wars, it marks a shield
+  if (has_shield) {
     const double floating = gui_.loop.clock.periodic(/*freq=*/3, /*lo=*/-5, /*hi=*/4);  // up and down
     appendOnGround(shield_, center + Point{0, floating});
   }
@@ -167,8 +167,8 @@ void WorldMapRendererClanWar::fillSwords() {
 
     const core::OffsetCoord target{player.state().nx, player.state().ny};  // the cell to move to
     const ClanWarPlayer* other = playerAt(target.col, target.row);
-    const bool isEnemy = other && !other->dead() && other->team != player.team;
-    if (!isEnemy) continue;
+    const bool is_enemy = other && !other->dead() && other->team != player.team;
+    if (!is_enemy) continue;
 
     const Point center = centerOf(target);
     constexpr double scale = 0.45;
@@ -181,9 +181,9 @@ const ClanWarPlayer* WorldMapRendererClanWar::playerAt(int col, int row) const {
   const ClanWarPlayer* found = nullptr;
   for (const Marker& marker : markers_) {
     const ClanWarPlayer& player = marker.avatar->player;
-    const int playerCol = static_cast<int>(player.state().x);
-    const int playerRow = static_cast<int>(player.state().y);
-    if (playerCol != col || playerRow != row) continue;
+    const int player_col = static_cast<int>(player.state().x);
+    const int player_row = static_cast<int>(player.state().y);
+    if (player_col != col || player_row != row) continue;
     if (!found || !player.dead()) found = &player;  // a living player replaces a dead one
   }
   return found;

@@ -27,18 +27,18 @@ std::shared_ptr<WorldMap> WorldMapWidget::fillupBossWorldmap(std::uint32_t tile_
   object_ = object;
 
   // What players haven't found for long becomes likelier. onLeftStage saves these chances.
-  WorldMap::ExtraChances extraChances{};
-  const std::vector<std::uint32_t> savedChances = options_.worldmap_encounter_generators;
-  const bool areSaved = savedChances.size() == extraChances.size();  // false before the first visit
-  if (areSaved) std::ranges::copy(savedChances, extraChances.begin());
+  WorldMap::ExtraChances extra_chances{};
+  const std::vector<std::uint32_t> saved_chances = options_.worldmap_encounter_generators;
+  const bool are_saved = saved_chances.size() == extra_chances.size();  // false before the first visit
+  if (are_saved) std::ranges::copy(saved_chances, extra_chances.begin());
 
-  const auto bossPictureRng = runtime::PRNG::seededBy(*gui_.application.clock);
-  map_ = std::make_shared<WorldMap>(gui_.loop.clock, encounter_rng_, bossPictureRng);
+  const auto boss_picture_rng = runtime::PRNG::seededBy(*gui_.application.clock);
+  map_ = std::make_shared<WorldMap>(gui_.loop.clock, encounter_rng_, boss_picture_rng);
   map_->on_encounter_found = [&gui = gui_](Cell::Encounter encounter) {
     gui.pauseRepeatedTaps();  // otherwise, another quick tap would start a fight
     gui.sounds.Play(soundOf(encounter));
   };
-  map_->fillup(tile_seed, extraChances, storage);
+  map_->fillup(tile_seed, extra_chances, storage);
 
   if (last_target_) {
     viewport_.target = *last_target_;
@@ -86,14 +86,14 @@ std::optional<HexMapWidget::Picked> WorldMapWidget::pickCellOrBoss(Point stage_p
   const std::optional<Picked> picked = pickTile(stage_point);
   if (!picked || !isIdleCell(picked->cell)) return picked;
 
-  constexpr double coveredHeight = 60;
-  const Point pointInFront = viewport_.toWorld(stage_point) + Point{0, coveredHeight};
-  const core::OffsetCoord place = cellAt(pointInFront);
+  constexpr double covered_height = 60;
+  const Point point_in_front = viewport_.toWorld(stage_point) + Point{0, covered_height};
+  const core::OffsetCoord place = cellAt(point_in_front);
   if (!map_->contains(place.col, place.row)) return picked;
-  const Cell cellInFront = Cell::Decode(map_->storageCell(place.col, place.row));
-  const bool hasBoss = hasUnusedEncounter(cellInFront) && cellInFront.encounter == Cell::ENCOUNTER_BOSS;
-  if (!hasBoss) return picked;
-  return Picked{place, cellInFront};
+  const Cell cell_in_front = Cell::Decode(map_->storageCell(place.col, place.row));
+  const bool has_boss = hasUnusedEncounter(cell_in_front) && cell_in_front.encounter == Cell::ENCOUNTER_BOSS;
+  if (!has_boss) return picked;
+  return Picked{place, cell_in_front};
 }
 
 // Called when the mouse moves. Returns true if a click would do something.
@@ -104,8 +104,8 @@ bool WorldMapWidget::clickable(Point stage_point) const {
   if (!picked) return false;
 
   const Cell& cell = picked->cell;
-  const bool canReviveBoss = cell.isDeadBoss() && boss_ressurection_allowed_;
-  return cell.state == Cell::STATE_DISCOVERABLE || hasUnusedEncounter(cell) || canReviveBoss;
+  const bool can_revive_boss = cell.isDeadBoss() && boss_ressurection_allowed_;
+  return cell.state == Cell::STATE_DISCOVERABLE || hasUnusedEncounter(cell) || can_revive_boss;
 }
 
 // Called when the player taps the map.
@@ -124,10 +124,10 @@ void WorldMapWidget::tap(Point stage_point) {
 void WorldMapWidget::tapCell(const Picked& picked) {
   const Cell& cell = picked.cell;
   const auto [x, y] = picked.place;
-  const bool canReviveBoss = cell.isDeadBoss() && boss_ressurection_allowed_;
+  const bool can_revive_boss = cell.isDeadBoss() && boss_ressurection_allowed_;
   if (cell.state == Cell::STATE_DISCOVERABLE) {
     if (discoverable_clicked) discoverable_clicked(x, y, cell);
-  } else if (canReviveBoss) {
+  } else if (can_revive_boss) {
     if (encounter_touched) encounter_touched(cell, x, y, /*cell_index=*/0, /*ressurecting_boss=*/true);
   } else if (hasUnusedEncounter(cell)) {
     tapEncounter(cell, x, y);
@@ -146,10 +146,10 @@ void WorldMapWidget::tapEncounter(const Cell& cell, int x, int y) {
 
 // Called when the player taps a cell where nothing can be done now.
 void WorldMapWidget::tapIdleCell(const Cell& cell) {
-  const bool isDiscovered = cell.state == Cell::STATE_DISCOVERED;
-  const bool isUsedUp = isDiscovered && cell.content == Cell::CONTENT_CONSUMED_ENCOUNTER;
-  const bool isBlockedByBoss = cell.state == Cell::STATE_DISCOVERABLE_LOCKED;
-  if (isUsedUp || isBlockedByBoss) gui_.sounds.Play("gui_cancel");
+  const bool is_discovered = cell.state == Cell::STATE_DISCOVERED;
+  const bool is_used_up = is_discovered && cell.content == Cell::CONTENT_CONSUMED_ENCOUNTER;
+  const bool is_blocked_by_boss = cell.state == Cell::STATE_DISCOVERABLE_LOCKED;
+  if (is_used_up || is_blocked_by_boss) gui_.sounds.Play("gui_cancel");
   if (idle_clicked) idle_clicked(cell);
 }
 

@@ -21,10 +21,10 @@ std::shared_ptr<WorldMap> WorldMapWidgetClanWar::fillupClanwar(const runtime::Re
   map_->fillupUsingMapFile(map_file);
 
   // At this zoom, the map fills 70% of the stage's height.
-  const double mapHeight = map_->size() * TILE_HEIGHT_ws;
-  const double fittingZoom = 0.7 * gui_.application.stage.stageHeight() / mapHeight;
+  const double map_height = map_->size() * TILE_HEIGHT_ws;
+  const double fitting_zoom = 0.7 * gui_.application.stage.stageHeight() / map_height;
   constexpr double smallest = 0.6, largest = 1.6;  // so that names can be read, and pictures aren't blurred
-  viewport_.scale_to_fit = std::clamp(fittingZoom, smallest, largest);
+  viewport_.scale_to_fit = std::clamp(fitting_zoom, smallest, largest);
   gotoCenter();
   return map_;
 }
@@ -43,8 +43,8 @@ bool WorldMapWidgetClanWar::clickable(runtime::Point stage_point) const {
 void WorldMapWidgetClanWar::tap(runtime::Point stage_point) {
   const std::optional<Picked> picked = pickTile(stage_point);
   if (!picked) return;  // the tap was outside the map
-  const bool isTarget = picked->cell.state == Cell::STATE_CLANWAR_PASSABLE_SHOWN;
-  if (!isTarget) {
+  const bool is_target = picked->cell.state == Cell::STATE_CLANWAR_PASSABLE_SHOWN;
+  if (!is_target) {
     gui_.sounds.Play("gui_cancel");
   } else if (tile_clicked) {
     tile_clicked(picked->place.col, picked->place.row, picked->cell);
