@@ -19,7 +19,7 @@ namespace lobby {
 // Accepts the phone's connections, and forwards what they carry to the server, and back.
 class Connection {
  public:
-  double round_trip = 0;  // latency of a request and its answer, in milliseconds on the test's clock
+  double roundTrip = 0;  // latency of a request and its answer, in milliseconds on the test's clock
 
   explicit Connection(std::uint16_t serverPort)
       : serverPort_(serverPort), listener_(socket(AF_INET, SOCK_STREAM, 0)) {
@@ -118,7 +118,7 @@ class Connection {
       const bool nothingHasArrived = size < 0 && errno == EAGAIN;
       if (nothingHasArrived) break;
       const auto received = static_cast<std::size_t>(std::max<ssize_t>(size, 0));  // 0 after an error, too
-      packets.push_back({now + round_trip / 2, std::string(bytes, received)});
+      packets.push_back({now + roundTrip / 2, std::string(bytes, received)});
     }
     while (!packets.empty() && packets.front().due <= now) {
       std::string& data = packets.front().bytes;

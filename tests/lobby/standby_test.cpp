@@ -20,10 +20,10 @@ struct StandbyTest : ViewsFixture {
   enum class Disconnect { noticed, unnoticed };  // by the client
 
   // Gives all devices that start later a connection with this latency.
-  void useConnectionWithLatency(Milliseconds round_trip) {
+  void useConnectionWithLatency(Milliseconds roundTrip) {
     closeGame();
     connection = std::make_unique<Connection>(port.number);
-    connection->round_trip = round_trip.count();
+    connection->roundTrip = roundTrip.count();
     restartServer();
   }
   // The fixture's functions are then about this device.
@@ -41,8 +41,8 @@ struct StandbyTest : ViewsFixture {
     }
     // Time passes in steps, so that the server can end sessions meanwhile.
     for (double left = duration.count(), step = 0; left > 0; left -= step) {
-      const double longest_step = left > 60 ? 5 : 0.1;  // seconds
-      step = std::min(left, longest_step);
+      const double longestStep = left > 60 ? 5 : 0.1;  // seconds
+      step = std::min(left, longestStep);
       runFrame(step * 1s);
     }
     for (const auto& phone : devices) phone->endStandby();
@@ -61,22 +61,22 @@ struct StandbyTest : ViewsFixture {
   // Interrupts the connection, and waits until the client has renewed the player's data. Returns false if it
   // hasn't done so after 30 s.
   bool interruptConnectionUntilRenewal() {
-    const runtime::RecordPtr old_data = sessionData();
+    const runtime::RecordPtr oldData = sessionData();
     interruptConnection();
-    return waitUntil([&] { return sessionData() != old_data; });
+    return waitUntil([&] { return sessionData() != oldData; });
   }
   // The player's data as the server has sent them: another record after each renewal
   const runtime::RecordPtr& sessionData() const { return client->session->login->SESSION_DATA_RAW; }
 
   // Sets on the server how long the player's paid month of VIP still lasts. With a subscription, another
   // month follows.
-  void setVipTimeLeft(Milliseconds time_left, bool is_subscribed) {
+  void setVipTimeLeft(Milliseconds timeLeft, bool isSubscribed) {
     editPlayerOnServer([&](server::Player& player) {
-      const double end = player.now + time_left.count();
+      const double end = player.now + timeLeft.count();
       player.session()["vip_ends_ms"] = end;
       player.user().erase("vip_bonus_days");  // otherwise these would extend VIP
       player.record.erase("subscription");
-      if (is_subscribed) player.record["subscription"] = {{"ends_ms", end}, {"period_days", 30}};
+      if (isSubscribed) player.record["subscription"] = {{"ends_ms", end}, {"period_days", 30}};
     });
   }
 
@@ -94,30 +94,30 @@ struct StandbyTest : ViewsFixture {
 struct Standby {
   const char* name;
   Seconds duration;
-  Seconds connection_delay = 0s;  // from the end of the standby until the connection returns
-  Milliseconds round_trip = 300ms;
+  Seconds connectionDelay = 0s;  // from the end of the standby until the connection returns
+  Milliseconds roundTrip = 300ms;
   // The time from the connection's return until the views are right. It includes a second for totals that
   // count up.
-  Seconds until_right = 6s;
-  bool server_restarts = false;  // during standby
+  Seconds untilRight = 6s;
+  bool serverRestarts = false;  // during standby
   StandbyTest::Disconnect disconnect = StandbyTest::Disconnect::noticed;
   friend void PrintTo(const Standby& standby, std::ostream* stream) { *stream << standby.name; }
 };
 struct StandbyCasesTest : StandbyTest, testing::WithParamInterface<Standby> {
   // Runs the parameter's case until the views are right. `act_at_once` is called when standby has ended, but
   // before the connection returns.
-  void standByAndReconnect(const std::function<void()>& act_at_once = {}) {
+  void standByAndReconnect(const std::function<void()>& actAtOnce = {}) {
     standBy(GetParam().duration, GetParam().disconnect);
-    if (GetParam().server_restarts) restartServer();
-    if (act_at_once) act_at_once();
-    wait(GetParam().connection_delay);
+    if (GetParam().serverRestarts) restartServer();
+    if (actAtOnce) actAtOnce();
+    wait(GetParam().connectionDelay);
     connection->restore();
-    wait(GetParam().until_right);
+    wait(GetParam().untilRight);
   }
   void upgradeArsenalUntilMiddleOfStandby() {
-    const Seconds time_left = GetParam().duration / 2;
+    const Seconds timeLeft = GetParam().duration / 2;
     editPlayerOnServer(
-        [&](server::Player& player) { setUpgradeTimeLeft(player, "bld_arsenal", time_left.count()); });
+        [&](server::Player& player) { setUpgradeTimeLeft(player, "bld_arsenal", timeLeft.count()); });
     client->requests.renewSession();
   }
   // Changes on the server, without the client's knowledge
@@ -140,7 +140,7 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   struct View {
     const char* player;
     void (*open)(Client&);
-    bool stays_open;  // if not, the home screen is shown after the standby
+    bool staysOpen;  // if not, the home screen is shown after the standby
   };
   const View views[] = {
       {"at_home", [](Client&) {}, false},
@@ -152,7 +152,7 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
       {"buyer", [](Client& client) { client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); }, true},
       {"hunter", [](Client& client) { client.navigator.showTrophies({}); }, true},
       {"quester", [](Client& client) { client.navigator.showQuestTracker("daily_upgrades"); }, true}};
-  useConnectionWithLatency(GetParam().round_trip);
+  useConnectionWithLatency(GetParam().roundTrip);
   std::map<std::string, Device*> phones;  // by player
   for (const View& view : views) {
     logIn(view.player);
@@ -173,35 +173,35 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   expelFromClan(*phones["fellow"]);
   standByAndReconnect();
 
-  std::map<std::string, std::string> shown_texts;  // by player
+  std::map<std::string, std::string> shownTexts;  // by player
   for (const View& view : views) {
     selectPhone(*phones[view.player]);
     EXPECT_FALSE(failureNoticeIsShown());
-    const std::string top_panel = textOfTopPanel();  // read at once, since closing the bonus takes a second
+    const std::string topPanel = textOfTopPanel();  // read at once, since closing the bonus takes a second
     closeBonusIfOffered();
-    shown_texts[view.player] = top_panel + textOf(topView());
-    EXPECT_EQ(homeIsShown(), !view.stays_open) << view.player;
+    shownTexts[view.player] = topPanel + textOf(topView());
+    EXPECT_EQ(homeIsShown(), !view.staysOpen) << view.player;
   }
 
   closeGame();  // on all phones
   for (const View& view : views) {
     logIn(view.player);  // also closes the daily bonus
-    if (view.stays_open) view.open(*client);
+    if (view.staysOpen) view.open(*client);
     wait(3s);
-    EXPECT_EQ(shown_texts[view.player], textOfTopPanel() + textOf(topView())) << view.player;
+    EXPECT_EQ(shownTexts[view.player], textOfTopPanel() + textOf(topView())) << view.player;
   }
 }
 
 // Players buy something as soon as they use their phones again, when the connection may still be missing. The
 // purchase is neither lost nor paid twice.
 TEST_P(StandbyCasesTest, FirstTapAfterStandbyCountsOnce) {
-  useConnectionWithLatency(GetParam().round_trip);
+  useConnectionWithLatency(GetParam().roundTrip);
   constexpr int players = 6;
   constexpr std::uint32_t price = 400;  // of the first booster in the shop, in coins
-  std::map<const Device*, std::uint32_t> coins_before;
+  std::map<const Device*, std::uint32_t> coinsBefore;
   for (int i = 0; i < players; ++i) {
     logIn("buyer" + std::to_string(i));
-    coins_before[device] = coinsOnServer();
+    coinsBefore[device] = coinsOnServer();
     client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
     wait(3s + i * 400ms);  // so that the phones don't poll the server at the same moments
   }
@@ -216,7 +216,7 @@ TEST_P(StandbyCasesTest, FirstTapAfterStandbyCountsOnce) {
   for (const auto& phone : devices) {
     selectPhone(*phone);
     EXPECT_FALSE(failureNoticeIsShown()) << "the player should get the booster without another tap";
-    const std::uint32_t paid = coins_before[phone.get()] - coinsOnServer();
+    const std::uint32_t paid = coinsBefore[phone.get()] - coinsOnServer();
     EXPECT_EQ(paid, price) << "the purchase should be paid once";
   }
 }
@@ -225,26 +225,26 @@ constexpr Seconds night = 9h;
 constexpr auto unnoticed = StandbyTest::Disconnect::unnoticed;
 const Standby standbys[] = {
     {.name = "AMinute", .duration = 60s},
-    {.name = "AMinuteAndATenth", .duration = 61.3s, .connection_delay = 100ms},
-    {.name = "AMinuteAndASecond", .duration = 62.7s, .connection_delay = 1s},
+    {.name = "AMinuteAndATenth", .duration = 61.3s, .connectionDelay = 100ms},
+    {.name = "AMinuteAndASecond", .duration = 62.7s, .connectionDelay = 1s},
     {.name = "ANight", .duration = night},
-    {.name = "ANightAndATenth", .duration = night, .connection_delay = 100ms},
-    {.name = "ANightAndASecond", .duration = night, .connection_delay = 1s},
-    {.name = "ANightWithARestart", .duration = night, .connection_delay = 1s, .server_restarts = true},
+    {.name = "ANightAndATenth", .duration = night, .connectionDelay = 100ms},
+    {.name = "ANightAndASecond", .duration = night, .connectionDelay = 1s},
+    {.name = "ANightWithARestart", .duration = night, .connectionDelay = 1s, .serverRestarts = true},
     {.name = "AMomentWithAnUnnoticedDisconnect", .duration = 20s, .disconnect = unnoticed},
     {.name = "AMinuteWithAnUnnoticedDisconnect", .duration = 60s, .disconnect = unnoticed},
     {.name = "ANightWithAnUnnoticedDisconnect", .duration = night, .disconnect = unnoticed},
     {.name = "AMinuteOnASlowConnection",
      .duration = 60s,
-     .connection_delay = 100ms,
-     .round_trip = 1000ms,
-     .until_right = 9s},
+     .connectionDelay = 100ms,
+     .roundTrip = 1000ms,
+     .untilRight = 9s},
     {.name = "ANightOnASlowConnection",
      .duration = night,
-     .connection_delay = 1s,
-     .round_trip = 1000ms,
-     .until_right = 9s},
-    {.name = "ANightAndThreeSeconds", .duration = night, .connection_delay = 3s, .until_right = 9s}};
+     .connectionDelay = 1s,
+     .roundTrip = 1000ms,
+     .untilRight = 9s},
+    {.name = "ANightAndThreeSeconds", .duration = night, .connectionDelay = 3s, .untilRight = 9s}};
 INSTANTIATE_TEST_SUITE_P(Standby, StandbyCasesTest, testing::ValuesIn(standbys),
                          [](const auto& standby) { return std::string(standby.param.name); });
 
@@ -254,7 +254,7 @@ TEST_F(StandbyTest, DailyBonusIsOfferedOnceEachMorning) {
   useConnectionWithLatency(300ms);
   logIn("anna");
   const auto receivedBonuses = [&] { return toUnsigned(runtime::member(savedPlayer(), "bonuses")); };
-  const std::uint32_t bonuses_before = receivedBonuses();
+  const std::uint32_t bonusesBefore = receivedBonuses();
   for (std::uint32_t day = 1; day <= 3; ++day) {
     client->navigator.showMine(BuildingType::GOLDMINE);
     standBy(24h);
@@ -273,7 +273,7 @@ TEST_F(StandbyTest, DailyBonusIsOfferedOnceEachMorning) {
     tap("btn_take");
     wait(2s);
     closeDialogs();
-    EXPECT_EQ(receivedBonuses(), bonuses_before + day);
+    EXPECT_EQ(receivedBonuses(), bonusesBefore + day);
 
     interruptConnection();  // the client then renews the player's data
     wait(6s);
@@ -309,8 +309,8 @@ TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
   // On the client, the month is over 0.9 s earlier than on the server. If the client asked at once, the
   // server wouldn't have extended the subscription yet.
   client->loop.clock.advance(/*seconds=*/0.9);  // the client doesn't correct so small an error
-  for (const bool is_subscribed : {true, false}) {
-    setVipTimeLeft(3s, is_subscribed);
+  for (const bool isSubscribed : {true, false}) {
+    setVipTimeLeft(3s, isSubscribed);
     client->requests.renewSession();
     ASSERT_TRUE(waitForSync(*device));
     EXPECT_TRUE(user().vipAccountActive()) << "VIP hasn't ended yet";
@@ -319,7 +319,7 @@ TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
     const runtime::Listener renewed = client->session_renewed.add([&] { ++renewals; });
     wait(15s);
     EXPECT_EQ(renewals, 1) << "the client should ask the server once when VIP ends";
-    EXPECT_EQ(user().vipAccountActive(), is_subscribed) << "only a subscription should continue VIP";
+    EXPECT_EQ(user().vipAccountActive(), isSubscribed) << "only a subscription should continue VIP";
   }
 }
 
@@ -351,8 +351,8 @@ TEST_F(TimersTest, SpeedUpDialogClosesWhenItsChestCanBeOpened) {
   for (const int place : {1, 2, 3, 4}) {
     InventoryTrophy* chest =
         user().inventoryTrophy(AllItemsDatabase::TROPHY_CHEST_ID_PREFIX + std::to_string(place));
-    const bool has_timer = chest && chest->timer_end_time;
-    if (has_timer) chest->timer_end_time = inTwoSeconds();
+    const bool hasTimer = chest && chest->timer_end_time;
+    if (hasTimer) chest->timer_end_time = inTwoSeconds();
   }
   wait(4s);
   EXPECT_EQ(&topView(), &chests) << "the dialog should close";
@@ -430,10 +430,10 @@ struct ClanChatTest : StandbyTest {
   // Opens the clan's chat for a moment, and returns its text.
   std::string readClanChat() {
     Dialog_Chat& chat = client->dialogs.get<Dialog_Chat>();
-    constexpr std::size_t clan_tab = 1;
+    constexpr std::size_t clanTab = 1;
     client->navigator.showChat();
     wait(1s);
-    tap(*device, *chat.btn_tabs[clan_tab]);
+    tap(*device, *chat.btn_tabs[clanTab]);
     wait(1s);
     EXPECT_FALSE(hasUnreadMessage()) << "the player is reading the messages";
     const std::string text = textOf(chat);
@@ -445,8 +445,8 @@ struct ClanChatTest : StandbyTest {
 
 TEST_F(ClanChatTest, ChatShowsMessagesSentDuringStandby) {
   const std::string anna = user().qvuid(), leader = client->session->user_clan()->leader_qvuid;
-  const std::string old_message = "Good evening!";
-  writeToClan(anna, old_message);
+  const std::string oldMessage = "Good evening!";
+  writeToClan(anna, oldMessage);
   wait(2s);
   EXPECT_FALSE(hasUnreadMessage()) << "the player's own message is not news";
 
@@ -454,23 +454,23 @@ TEST_F(ClanChatTest, ChatShowsMessagesSentDuringStandby) {
   // server ends the player's session.
   struct Case {
     Seconds standby;
-    const char* new_message;
+    const char* newMessage;
   };
   const Case cases[] = {{8h, "The war begins at noon"},  // the chat hasn't been opened yet
                         {8h, "The war begins now"},      // it has been opened, and the session ends
                         {20s, "We have won"}};           // the session continues
-  for (const auto& [standby, new_message] : cases) {
+  for (const auto& [standby, newMessage] : cases) {
     standBy(standby);
-    writeToClan(leader, new_message);
+    writeToClan(leader, newMessage);
     reconnect();
     closeBonusIfOffered();
     EXPECT_TRUE(hasUnreadMessage()) << new_message;
 
     const std::string text = readClanChat();
     EXPECT_THAT(text, testing::HasSubstr(new_message));
-    EXPECT_THAT(text, testing::HasSubstr(old_message));
-    const std::size_t first_place = text.find(old_message), last_place = text.rfind(old_message);
-    EXPECT_EQ(first_place, last_place) << "earlier messages should be shown once";
+    EXPECT_THAT(text, testing::HasSubstr(oldMessage));
+    const std::size_t firstPlace = text.find(oldMessage), lastPlace = text.rfind(oldMessage);
+    EXPECT_EQ(firstPlace, lastPlace) << "earlier messages should be shown once";
   }
 
   standBy(20s);
@@ -488,8 +488,8 @@ TEST_F(StandbyTest, TheClockIsRightAfterTenStandbys) {
     client->frame.tutorial = lesson;  // "": the player is on the home screen
     for (int standby = 0; standby < 10; ++standby) {
       const Seconds duration(7 + 33 * standby / 9.);  // from 7 to 40 s
-      const bool is_noticed = standby % 2 == 1;
-      standBy(duration, is_noticed ? Disconnect::noticed : Disconnect::unnoticed);
+      const bool isNoticed = standby % 2 == 1;
+      standBy(duration, isNoticed ? Disconnect::noticed : Disconnect::unnoticed);
       reconnect();
       EXPECT_NEAR(client->session->serverTime(), clock->unixTime(), tolerance)
           << "after standby " << standby << (*lesson ? " in a lesson" : " on the home screen");
@@ -522,11 +522,11 @@ TEST_F(StandbyTest, SessionRenewalKeepsOpenViewsAndTypedText) {
     wait(3s);
     device->application->stage.type("Wolves of the north");  // into the view's text field, if it has one
     wait(200ms);
-    const std::string shown_before = textOf(topView());
+    const std::string shownBefore = textOf(topView());
 
     ASSERT_TRUE(interruptConnectionUntilRenewal()) << name;
     wait(1s);
-    EXPECT_EQ(textOf(topView()), shown_before) << name;
+    EXPECT_EQ(textOf(topView()), shownBefore) << name;
 
     // Back to the home screen
     closeDialogs();
@@ -543,16 +543,16 @@ TEST_F(StandbyTest, SessionRenewalWaitsUntilTheFingerIsLifted) {
   wait(1s);
   const std::uint32_t coins = coinsOnServer();
   const runtime::Point button = findControl(topView(), "btn_buy")->globalBounds().center();
-  const runtime::RecordPtr old_data = sessionData();
+  const runtime::RecordPtr oldData = sessionData();
 
   device->application->stage.press(button);
   interruptConnection();
   wait(6s);
-  EXPECT_EQ(sessionData(), old_data) << "the session shouldn't be renewed yet";
+  EXPECT_EQ(sessionData(), oldData) << "the session shouldn't be renewed yet";
 
   device->application->stage.release(button);
   EXPECT_TRUE(waitUntil([&] { return coinsOnServer() < coins; })) << "the tap should buy the booster";
-  EXPECT_TRUE(waitUntil([&] { return sessionData() != old_data; })) << "the session should be renewed";
+  EXPECT_TRUE(waitUntil([&] { return sessionData() != oldData; })) << "the session should be renewed";
 }
 
 // The player was told that the server doesn't answer, and taps again. But the first purchase succeeded, as
@@ -565,15 +565,15 @@ TEST_F(StandbyTest, PurchaseRepeatedAfterTheSessionWasRenewedIsPaidOnce) {
   const std::uint32_t coins = coinsOnServer();
   actAndLoseAnswer([&] { tap("btn_buy"); });
   ASSERT_TRUE(waitUntil([&] { return coinsOnServer() < coins; }));
-  const std::uint32_t coins_after_purchase = coinsOnServer();
+  const std::uint32_t coinsAfterPurchase = coinsOnServer();
 
   ASSERT_TRUE(interruptConnectionUntilRenewal());
-  EXPECT_EQ(user().softCurrency(), coins_after_purchase) << "the renewed data contain the purchase";
+  EXPECT_EQ(user().softCurrency(), coinsAfterPurchase) << "the renewed data contain the purchase";
 
   tap("btn_buy");  // the player repeats the purchase
   wait(5s);
-  EXPECT_EQ(coinsOnServer(), coins_after_purchase);
-  EXPECT_EQ(user().softCurrency(), coins_after_purchase);
+  EXPECT_EQ(coinsOnServer(), coinsAfterPurchase);
+  EXPECT_EQ(user().softCurrency(), coinsAfterPurchase);
 }
 
 // Views keep pointers to entries of the list.
@@ -581,9 +581,9 @@ TEST_F(StandbyTest, SessionRenewalReusesTheListOfPrices) {
   useConnectionWithLatency(0ms);
   logIn("anna");
   const auto firstPrice = [&] { return &client->session->server_vars.shop_pricelist.begin()->second; };
-  const ShopPricelistEntry* price_before = firstPrice();
+  const ShopPricelistEntry* priceBefore = firstPrice();
   ASSERT_TRUE(interruptConnectionUntilRenewal()) << "the session should be renewed";
-  EXPECT_EQ(firstPrice(), price_before) << "the entry should stay at its address";
+  EXPECT_EQ(firstPrice(), priceBefore) << "the entry should stay at its address";
 }
 
 // On a slow connection, players notice each round trip.
@@ -591,11 +591,11 @@ TEST_F(StandbyTest, TheFirstTapAfterStandbyTakesFewRoundTrips) {
   useConnectionWithLatency(800ms);
   // Sends a request, and returns how many round trips pass until its answer arrives.
   const auto countRoundTrips = [this] {
-    const double sent_at = clock->milliseconds();
+    const double sentAt = clock->milliseconds();
     answers.clear();
     sendRequest("mail.commands", {{"command", "fetch"}});
     EXPECT_TRUE(waitUntil([&] { return !answers.empty(); }));
-    return (clock->milliseconds() - sent_at) / connection->round_trip;
+    return (clock->milliseconds() - sentAt) / connection->roundTrip;
   };
   logIn("anna");
   EXPECT_LT(countRoundTrips(), 2) << "before the standby, the phone is connected";

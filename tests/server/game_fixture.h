@@ -109,11 +109,11 @@ struct GameFixture : testing::Test {
       return answer.value_or(nullptr);
     }
     // Like `request`, but doesn't wait for the answer.
-    net::SentRequest send(const std::string& name, Record data, net::AnswerCallback on_answer) {
+    net::SentRequest send(const std::string& name, Record data, net::AnswerCallback onAnswer) {
       const std::size_t colon = name.find(": ");
-      if (colon == name.npos) return link.enqueueRequest(name, std::move(data), std::move(on_answer));
+      if (colon == name.npos) return link.enqueueRequest(name, std::move(data), std::move(onAnswer));
       data["command"] = name.substr(colon + 2);
-      return link.enqueueRequest(name.substr(0, colon) + ".commands", std::move(data), std::move(on_answer));
+      return link.enqueueRequest(name.substr(0, colon) + ".commands", std::move(data), std::move(onAnswer));
     }
     // Removes the first message with this "__cmd" from `messages` and returns it, or null if there is none.
     // Messages of a duel are found by their "event" instead.

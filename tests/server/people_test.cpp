@@ -32,11 +32,11 @@ struct PeopleTest : GameFixture {
   // Lets the client receive new lines of this channel.
   std::unique_ptr<ChatWindow> openChat(Client& client, const std::string& channel) {
     auto window = std::make_unique<ChatWindow>();
-    const auto on_news = [lines = &window->lines](const Record& news) {
+    const auto onNews = [lines = &window->lines](const Record& news) {
       const Record& line = member(news, "msg");
       if (line.is_string()) lines->push_back(runtime::parse(line.get<std::string>()));
     };
-    window->subscription = client.link.subscribeChannel("/chat/" + channel, on_news);
+    window->subscription = client.link.subscribeChannel("/chat/" + channel, onNews);
     deliverMessages();
     return window;
   }
@@ -59,8 +59,8 @@ struct PeopleTest : GameFixture {
   // Publishes a message for the chat. Returns the answer, or null if the message was rejected.
   Record publish(Client& client, const std::string& path, Record data) {
     std::optional<Record> answer;
-    const auto on_answer = [&](const runtime::RecordPtr& given) { answer = given ? *given : Record(); };
-    client.link.serverPublish("/chat/" + path, std::move(data), on_answer);
+    const auto onAnswer = [&](const runtime::RecordPtr& given) { answer = given ? *given : Record(); };
+    client.link.serverPublish("/chat/" + path, std::move(data), onAnswer);
     EXPECT_TRUE(runUntil([&] { return answer.has_value(); })) << path;
     return answer.value_or(nullptr);
   }

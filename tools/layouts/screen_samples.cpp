@@ -172,11 +172,11 @@ const Samples screenSamples = {
        // pointer mustn't delete it.
        static std::shared_ptr<GameSession> session;
        session.reset(&lobby.session, [](GameSession*) {});
-       static const std::string no_lesson;
+       static const std::string noLesson;
 
        Screen_Lobby& screen = lobby.screens.get<Screen_Lobby>();
        screen.clearNotifications();
-       for (auto& notification : lobbyNotifications(lobby.gui, session, /*with_lottery=*/true, no_lesson)) {
+       for (auto& notification : lobbyNotifications(lobby.gui, session, /*with_lottery=*/true, noLesson)) {
          screen.appendNotification(std::move(notification));
        }
        screen.layoutControls(/*height=*/720);

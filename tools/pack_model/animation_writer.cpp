@@ -282,7 +282,7 @@ std::string packWaves(const pugi::xml_node& node, const ModelSource& model) {
 
   const double duration = node.attribute("DURATION").as_double(1);
   std::string record;
-  put(record, animation_format::recordMark);
+  put(record, animation_format::record_mark);
   put(record, frames);
   record += floats({intervalOf(duration, frames)});
   putText(record, name);
@@ -321,7 +321,7 @@ std::string packAnimation(const pugi::xml_document& source, const pugi::xml_docu
   constexpr std::uint32_t reserved = 0;
   // The file consists of a table of hashes, the headers of all tracks, and the tracks.
   std::string file, headers, tracks;
-  put(file, numWaves > 0 ? animation_format::markWithVertices : animation_format::mark);
+  put(file, numWaves > 0 ? animation_format::mark_with_vertices : animation_format::mark);
   put(file, reserved);
   put(file, static_cast<std::uint32_t>(motions.size()));
   put(file, static_cast<std::uint32_t>(keys));
@@ -341,7 +341,7 @@ std::string packAnimation(const pugi::xml_document& source, const pugi::xml_docu
   file += headers + tracks;
   if (numWaves == 0) return file;
 
-  put(file, animation_format::verticesMark);
+  put(file, animation_format::vertices_mark);
   put(file, numWaves);
   put(file, reserved);
   for (const pugi::xml_node node : waves) file += packWaves(node, preparedModel);
