@@ -464,7 +464,7 @@ TEST_F(ClanChatTest, ChatShowsMessagesSentDuringStandby) {
     writeToClan(leader, newMessage);
     reconnect();
     closeBonusIfOffered();
-    EXPECT_TRUE(hasUnreadMessage()) << new_message;
+    EXPECT_TRUE(hasUnreadMessage()) << newMessage;
 
     const std::string text = readClanChat();
     EXPECT_THAT(text, testing::HasSubstr(new_message));
