@@ -467,7 +467,7 @@ TEST_F(ClanChatTest, ChatShowsMessagesSentDuringStandby) {
     EXPECT_TRUE(hasUnreadMessage()) << newMessage;
 
     const std::string text = readClanChat();
-    EXPECT_THAT(text, testing::HasSubstr(new_message));
+    EXPECT_THAT(text, testing::HasSubstr(newMessage));
     EXPECT_THAT(text, testing::HasSubstr(oldMessage));
     const std::size_t firstPlace = text.find(oldMessage), lastPlace = text.rfind(oldMessage);
     EXPECT_EQ(firstPlace, lastPlace) << "earlier messages should be shown once";
