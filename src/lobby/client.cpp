@@ -226,6 +226,19 @@ void Client::replaceSession(std::shared_ptr<GameSession> next) {
   session = std::move(next);
 }
 
+std::string Client::callWhen(std::function<bool()> is_ready, std::function<void()> action) {
+  const std::weak_ptr<GameSession> waiting_session = session;
+  const auto call_if_ready = [=, this, is_ready = std::move(is_ready), action = std::move(action)] {
+    constexpr bool call_again = true, done = false;
+    const bool is_session_over = session != waiting_session.lock();
+    if (is_session_over) return done;
+    if (!is_ready()) return call_again;
+    application.errors.guard(action);  // logs errors; otherwise the next frame would call it again
+    return done;
+  };
+  return loop.task.runEachFrame(call_if_ready);
+}
+
 void Client::renew(const Record& data) {
   try {
     controller_->renew(data);

@@ -96,6 +96,9 @@ class Client : public PlayerNews, public net::AnswerNews {
   // Wraps `call` so that it runs at most once, and never after this login has ended. The result must be
   // called, or cancelled with `cancel()`. If it is destroyed without either, an error is reported.
   runtime::Done completion(std::function<void()> call) { return {completions_, std::move(call)}; }
+  // Calls `action` once `is_ready` returns true, which is checked now and in each frame, until this login
+  // ends. Returns the name of the job that waits, by which `loop.task` can stop it.
+  std::string callWhen(std::function<bool()> is_ready, std::function<void()> action);
 
   // Logins. Each one replaces the session, so code that waits for something holds only a weak_ptr to it.
   AllItemsDatabase items;

@@ -18,17 +18,7 @@ using platform::Metric;
 // purchases may wait for the same shop, and each of them may open dialogs.
 static runtime::Done continueOnceIdle(Client& client, std::function<void()> continue_purchase) {
   const auto on_shop_closed = [&client, continue_purchase = std::move(continue_purchase)] {
-    if (client.frame.isIdle()) return continue_purchase();
-
-    const std::weak_ptr<GameSession> session = client.session;
-    client.loop.task.runEachFrame([&client, continue_purchase, session] {
-      constexpr bool call_again = true, done = false;
-      const bool is_session_over = session.lock() != client.session;
-      if (is_session_over) return done;
-      if (!client.frame.isIdle()) return call_again;
-      continue_purchase();
-      return done;
-    });
+    client.callWhen([&client] { return client.frame.isIdle(); }, continue_purchase);
   };
   return client.completion(on_shop_closed);
 }

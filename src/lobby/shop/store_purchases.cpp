@@ -469,17 +469,17 @@ void StorePurchases::receiveTransaction(const Record& answer) {
 
 // Shows the transactions in the queue, one after another, as soon as nothing else occupies the player.
 void StorePurchases::showQueueWhenFree() {
-  const auto show_if_free = [this, session = session_] {
-    constexpr bool call_again = true, done = false;
-    const bool is_session_over = client_.session != session.lock();
-    if (is_session_over || show_queue_.empty()) return done;
-    if (is_showing_transaction_) return done;  // when its dialogs close, the queue follows
-    // Waits for the end of a lesson, because it would keep the player from closing the dialog.
-    if (!client_.frame.isIdle() || client_.frame.tutorialRuns()) return call_again;
-    showNext(/*on_close=*/[] {});
-    return done;
+  // While a transaction is shown, there is nothing to do here: when its dialogs close, the queue follows.
+  const auto has_to_show = [this] { return !show_queue_.empty() && !is_showing_transaction_; };
+  const auto can_end_waiting = [this, has_to_show] {
+    // A lesson would keep the player from closing the dialog.
+    const bool is_player_free = client_.frame.isIdle() && !client_.frame.tutorialRuns();
+    return is_player_free || !has_to_show();
   };
-  client_.loop.task.runEachFrame(show_if_free);
+  const auto show_queue = [this, has_to_show] {
+    if (has_to_show()) showNext(/*on_close=*/[] {});
+  };
+  client_.callWhen(can_end_waiting, show_queue);
 }
 
 // Closes the dialog in which the player has bought the pack, if it is open. Then calls `next`.
