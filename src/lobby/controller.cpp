@@ -46,7 +46,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   }
 
   news_.initServerCallbacks();
-  news_.loadSocialUsermaps();  // the player's friends
+  friends_.loadSocialUsermaps();
   if (client_.adverts) client_.videos = std::make_unique<RewardedVideos>(client_, store_purchases_);
 
   // The views may still show the previous account.

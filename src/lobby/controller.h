@@ -32,10 +32,12 @@
 #include "lobby/people/chat.h"
 #include "lobby/people/developer_commands.h"
 #include "lobby/people/friends.h"
+#include "lobby/people/key_gifts.h"
 #include "lobby/people/mail.h"
 #include "lobby/people/personal_data.h"
 #include "lobby/people/player_lookup.h"
 #include "lobby/people/ranking.h"
+#include "lobby/people/referral_quest.h"
 #include "lobby/shop/bank.h"
 #include "lobby/shop/lottery.h"
 #include "lobby/shop/shop.h"
@@ -80,7 +82,9 @@ class Controller {
   TopPanel top_panel_{client_};
   News news_{client_};
   StorePurchases store_purchases_{client_};
-  StartupChecklist checklist_{client_, news_, store_purchases_};
+  Friends friends_{client_};
+  KeyGifts key_gifts_{client_, friends_};
+  StartupChecklist checklist_{client_, key_gifts_, store_purchases_};
 
   // Cards
   CardInfo card_info_{client_};
@@ -115,7 +119,7 @@ class Controller {
   Chat chat_{client_, personal_data_};
   Mail mail_{client_};
   Ranking ranking_{client_};
-  Friends friends_{client_};
+  ReferralQuest referral_quest_{client_};
   DeveloperCommands developer_commands_{client_};
 
   // Events

@@ -6,8 +6,6 @@
 #include "lobby/client.h"
 #include "lobby/data/records.h"
 #include "lobby/rules/resources.h"
-#include "lobby/screens/screen_lobby.h"
-#include "runtime/lists.h"
 
 namespace lobby {
 
@@ -109,72 +107,6 @@ void News::onActiveClanWarFinished(const std::string& raw_clan_json) {
 
 void News::onVipAccountStatusFetched(const Record& answer) {
   client_.session->user.adjustVipStatus(secondsFromMs(answer, "vip_ends_ms"));
-}
-
-// Friends
-
-// Loads the player's friends from the social network and shows them.
-void News::loadSocialUsermaps() {
-  platform::ISocialNetworkAPI& network = *client_.launcher.currentAccount()->social_api;
-  const std::weak_ptr<GameSession> session = client_.session;
-  // First those who have authorized the game, then all. A list isn't set if the network doesn't answer.
-  const auto request_all = [=, &network, this](const std::optional<Users>& authorized_friends) {
-    const Users authorized = authorized_friends.value_or(Users());
-    const auto show = [=, this](const std::optional<Users>& all_friends) {
-      showFriendsAndFindPlayers(session, authorized, all_friends.value_or(Users()));
-    };
-    network.requestFriendList(show);
-  };
-  network.requestAppFriendList(request_all);
-}
-
-// Friends who have authorized the game may never have played it. So the game server is asked who has, and the
-// friends are shown once more.
-void News::showFriendsAndFindPlayers(const std::weak_ptr<GameSession>& session, const Users& authorized,
-                                     const Users& all) {
-  showFriends(session, authorized, all);
-  const bool is_session_over = session.lock() != client_.session;
-  if (is_session_over || authorized.empty()) return;
-
-  const auto show_players = [=, this](const std::optional<Users>& players) {
-    showFriends(session, players.value_or(authorized), all);
-  };
-  platform::findPlayers(*client_.server.transport, authorized, show_players);
-}
-
-// `players` are those friends who play the game. Does nothing if the player has switched to another account
-// since the friends were requested in `session`.
-void News::showFriends(const std::weak_ptr<GameSession>& session, const Users& players, const Users& all) {
-  const std::shared_ptr<GameSession> current = session.lock();
-  if (!current || current != client_.session) return;
-  current->setFriends(players, all);
-  client_.screens.get<Screen_Lobby>().reconstructAppfriendsRibbon(*current);
-}
-
-static void storeProfiles(GameSession& session, const std::vector<platform::SocialNetworkUser>& users) {
-  for (const platform::SocialNetworkUser& user : users) {
-    const bool has_name = !user.first_name.empty() || !user.last_name.empty();
-    // A profile without a name mustn't replace one that was loaded in the meantime.
-    if (has_name) session.socialuser_map[user.uid] = user;
-  }
-}
-
-void News::requestSocialUserProfiles(const std::vector<std::string>& uids, std::function<void(bool)> on_end) {
-  std::vector<std::string> unknown;
-  for (const std::string& uid : uids) {
-    const bool is_known = client_.session->socialuser_map.contains(uid);
-    if (!is_known) runtime::addOnce(unknown, uid);
-  }
-  if (unknown.empty()) return on_end(true);
-
-  const std::weak_ptr<GameSession> session = client_.session;
-  const auto handle_profiles = [session, on_end = std::move(on_end)](const std::optional<Users>& users) {
-    const std::shared_ptr<GameSession> requesting_session = session.lock();  // null after a new login
-    if (requesting_session && users) storeProfiles(*requesting_session, *users);
-    const bool has_answered = users.has_value();
-    on_end(has_answered);
-  };
-  client_.launcher.currentAccount()->social_api->requestUsers(handle_profiles, unknown);
 }
 
 }  // namespace lobby

@@ -1,28 +1,21 @@
-// Handles the server's pushes, and loads the player's friends from the social network.
+// Keeps the client up to date with the server: handles its pushes, and catches up on those that were missed
+// while the connection was broken or the device in standby.
 #pragma once
 
-#include <functional>
-#include <memory>
 #include <string>
-#include <vector>
 
-#include "platform/social_network.h"
 #include "runtime/record.h"
 #include "runtime/signal.h"
 
 namespace lobby {
 
 class Client;
-class GameSession;
 
 class News {
  public:
   explicit News(Client& client);
 
-  // initServerCallbacks and loadSocialUsermaps must be called at each login, since the connection and the
-  // friends are different then.
-  void initServerCallbacks();
-  void loadSocialUsermaps();
+  void initServerCallbacks();  // must be called at each login, since the connection is a new one then
 
   void processServerNotification(const std::string& cmd, const runtime::Record& data);
   void onNewClanWarNotification(const std::string& id);
@@ -30,18 +23,10 @@ class News {
   void onActiveClanWarFinished(const std::string& raw_clan_json);
   void onVipAccountStatusFetched(const runtime::Record& answer);
 
-  // Loads those profiles that the session doesn't contain yet. `on_end` gets false if the network didn't
-  // answer.
-  void requestSocialUserProfiles(const std::vector<std::string>& uids, std::function<void(bool)> on_end);
-
  private:
   void recoverFromStandby();
   void syncTime();
   void repeatTimeSync();
-  using Users = platform::ISocialNetworkAPI::Users;
-  void showFriendsAndFindPlayers(const std::weak_ptr<GameSession>& session, const Users& authorized,
-                                 const Users& all);
-  void showFriends(const std::weak_ptr<GameSession>& session, const Users& players, const Users& all);
 
   Client& client_;
   double time_asked_at_ = 0;  // when the server was last asked for its time; Unix time

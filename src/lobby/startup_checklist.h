@@ -8,13 +8,13 @@
 namespace lobby {
 
 class Client;
-class News;
+class KeyGifts;
 class StorePurchases;
 
 class StartupChecklist {
  public:
-  StartupChecklist(Client& client, News& news, StorePurchases& store)
-      : client_(client), news_(news), store_(store) {}
+  StartupChecklist(Client& client, KeyGifts& keys, StorePurchases& store)
+      : client_(client), keys_(keys), store_(store) {}
 
   // Each check shows what it finds, and the next one follows when the player has dealt with it.
   void dealWithStartupParams();
@@ -25,25 +25,18 @@ class StartupChecklist {
   void next();
   void checkBan();
   void checkKeyRequest();
-  void offerKey(const std::string& requester);
-  void sendKey(const std::string& requester);
-  void postReply(const std::string& requester);
   void checkKeysReceived();
-  struct Senders {
-    std::string names;      // joined by commas; long lists end with "and others"
-    std::size_t count = 0;  // number of names in the list
-  };
-  Senders knownSenders() const;
-  std::string noticeOfKeys() const;
   void checkDailyBonus();
   void checkStoreTransaction();
   void checkTutorial();
   void checkLastDuel();
+  bool isIdleAtHome() const;
 
   Client& client_;
-  News& news_;
+  KeyGifts& keys_;
   StorePurchases& store_;
-  std::deque<void (StartupChecklist::*)()> checks_;
+  std::deque<void (StartupChecklist::*)()> checks_;  // those that are still to be run
+  std::string bonus_wait_;                           // name of the job that waits to show the new day's bonus
 };
 
 }  // namespace lobby

@@ -1,24 +1,89 @@
 #include "lobby/people/friends.h"
 
 #include <algorithm>
-#include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_friends.h"
-#include "lobby/rewards.h"
 #include "lobby/screens/screen_lobby.h"
+#include "runtime/lists.h"
 
 namespace lobby {
 
-using platform::Metric, platform::SocialNetworkCapabilities, runtime::RecordPtr;
+using platform::SocialNetworkCapabilities;
 
 Friends::Friends(Client& client) : client_(client) {
   Navigator& navigator = client.navigator;
   navigator.onInviteFriendsClick = [this] { onInviteFriendsClick(); };
-  navigator.showReferralProgram = [this] { showReferralProgram(); };
   navigator.showUserSelector = [this](FriendFilter filter, Navigator::ChoiceCallback callback) {
     showUserSelector(filter, std::move(callback));
   };
+}
+
+// Loading the profiles
+
+// Loads the player's friends from the social network and shows them.
+void Friends::loadSocialUsermaps() {
+  platform::ISocialNetworkAPI& network = *client_.launcher.currentAccount()->social_api;
+  const std::weak_ptr<GameSession> session = client_.session;
+  // First those who have authorized the game, then all. A list isn't set if the network doesn't answer.
+  const auto request_all = [=, &network, this](const std::optional<Users>& authorized_friends) {
+    const Users authorized = authorized_friends.value_or(Users());
+    const auto show = [=, this](const std::optional<Users>& all_friends) {
+      showFriendsAndFindPlayers(session, authorized, all_friends.value_or(Users()));
+    };
+    network.requestFriendList(show);
+  };
+  network.requestAppFriendList(request_all);
+}
+
+// Friends who have authorized the game may never have played it. So the game server is asked who has, and the
+// friends are shown once more.
+void Friends::showFriendsAndFindPlayers(const std::weak_ptr<GameSession>& session, const Users& authorized,
+                                        const Users& all) {
+  showFriends(session, authorized, all);
+  const bool is_session_over = session.lock() != client_.session;
+  if (is_session_over || authorized.empty()) return;
+
+  const auto show_players = [=, this](const std::optional<Users>& players) {
+    showFriends(session, players.value_or(authorized), all);
+  };
+  platform::findPlayers(*client_.server.transport, authorized, show_players);
+}
+
+// `players` are those friends who play the game. Does nothing if the player has switched to another account
+// since the friends were requested in `session`.
+void Friends::showFriends(const std::weak_ptr<GameSession>& session, const Users& players, const Users& all) {
+  const std::shared_ptr<GameSession> current = session.lock();
+  if (!current || current != client_.session) return;
+  current->setFriends(players, all);
+  client_.screens.get<Screen_Lobby>().reconstructAppfriendsRibbon(*current);
+}
+
+static void storeProfiles(GameSession& session, const std::vector<platform::SocialNetworkUser>& users) {
+  for (const platform::SocialNetworkUser& user : users) {
+    const bool has_name = !user.first_name.empty() || !user.last_name.empty();
+    // A profile without a name mustn't replace one that was loaded in the meantime.
+    if (has_name) session.socialuser_map[user.uid] = user;
+  }
+}
+
+void Friends::requestSocialUserProfiles(const std::vector<std::string>& uids,
+                                        std::function<void(bool)> on_end) {
+  std::vector<std::string> unknown;
+  for (const std::string& uid : uids) {
+    const bool is_known = client_.session->socialuser_map.contains(uid);
+    if (!is_known) runtime::addOnce(unknown, uid);
+  }
+  if (unknown.empty()) return on_end(true);
+
+  const std::weak_ptr<GameSession> session = client_.session;
+  const auto handle_profiles = [session, on_end = std::move(on_end)](const std::optional<Users>& users) {
+    const std::shared_ptr<GameSession> requesting_session = session.lock();  // null after a new login
+    if (requesting_session && users) storeProfiles(*requesting_session, *users);
+    const bool has_answered = users.has_value();
+    on_end(has_answered);
+  };
+  client_.launcher.currentAccount()->social_api->requestUsers(handle_profiles, unknown);
 }
 
 // Invitations
@@ -106,100 +171,6 @@ std::vector<platform::SocialNetworkUser> sortBestPossibleAudience(
   };
   std::ranges::stable_sort(profiles, std::greater(), likelihood_to_play);  // the most likely first
   return profiles;
-}
-
-// The referral quest: the player gets a card after naming a referrer and being named by two others.
-
-void Friends::showReferralProgram() {
-  client_.track.CustomEvent(Metric::VISIT_REFPROG);
-  Dialog_ReferralProgram& dialog = client_.dialogs.get<Dialog_ReferralProgram>();
-  Frame& frame = client_.frame;
-  frame.closeOnClick(dialog.btn_close, dialog);
-  frame.onClick(dialog.btn_take, [this] { takePrize(); });
-  frame.onClick(dialog.btn_task1, [this] { nameReferrer(); });
-  frame.onClick(dialog.btn_task2, [this] {
-    client_.track.CustomEvent(Metric::REFPROG_INVITED_FRIENDS);
-    onInviteFriendsClick();
-  });
-
-  const auto fill = [this, &dialog] {
-    // Players who have the prize own this item.
-    const InventoryItem* mark =
-        client_.session->user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID);
-    const bool has_prize = mark != nullptr;
-    if (has_prize) {
-      client_.frame.closeModalDialog(dialog);
-    } else {
-      showQuestProgress();
-    }
-  };
-  frame.showModalDialog(dialog, {.fill = fill});
-}
-
-// Shows the progress of both tasks.
-void Friends::showQuestProgress() {
-  const User& user = client_.session->user;
-  const std::uint32_t named_referrers = user.referrer ? 1 : 0;
-  const auto referrals = static_cast<std::uint32_t>(user.referrals().size());
-  client_.dialogs.get<Dialog_ReferralProgram>().fillup(named_referrers, referrals);
-}
-
-// Lets the player choose the friend who sent the invitation.
-void Friends::nameReferrer() {
-  showUserSelector(FriendFilter::players, [this](const Profile* chosen) {
-    if (chosen) sendReferrer(chosen->uid);
-  });
-}
-
-void Friends::sendReferrer(const std::string& uid) {
-  const auto on_answer = [this, uid](const RecordPtr& answer) {
-    if (!answer) return;
-    const bool is_rejected = answer->contains("error");
-    if (is_rejected) {
-      client_.requests.showNoticeBox(client_.language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
-                                     client_.language.tr("Этот игрок пришел в игру после вас.",
-                                                         "This player joined the game after you."));
-    } else {
-      onReferrerNamed(uid);
-    }
-  };
-  client_.requests.modalCommand("misc", "commit_referrer", {{"uid", uid}}, on_answer);
-}
-
-// Called when the server has accepted the friend who, as the player says, sent the invitation. That was one
-// of the quest's two tasks.
-void Friends::onReferrerNamed(const std::string& uid) {
-  client_.track.CustomEvent(Metric::REFPROG_COMMITED_REFERRER);
-  client_.session->user.referrer = uid;
-  showQuestProgress();
-}
-
-void Friends::takePrize() {
-  const auto on_answer = [this](const RecordPtr& answer) {
-    if (answer) onPrizeTaken(*answer);
-  };
-  client_.requests.modalCommand("misc", "take_referral_program_prize", runtime::Record::object(), on_answer);
-}
-
-// Adds the card that the player has got, closes the quest and shows the card.
-void Friends::onPrizeTaken(const runtime::Record& answer) {
-  client_.track.CustomEvent(Metric::GOT_REFPROG_PRIZE);
-  GameSession& session = *client_.session;
-  // Owning this item means that the quest is complete. The lobby then hides its button.
-  const InventorySKU& mark = *client_.items.find(platform::StaticConfig::REFPROG_PRIZE_ID);
-  session.user.putGenericItem(std::make_unique<InventoryItem>(mark));
-  const std::uint32_t capabilities = client_.launcher.currentAccount()->social_api->capabilities();
-  client_.screens.get<Screen_Lobby>().fillup(session, capabilities);
-
-  const std::string card_id = runtime::toText(runtime::member(answer, "card_id"));
-  const auto* card = client_.items.find<InventoryUnitCardSKU>(card_id);
-  if (card) session.user.putInventoryConquestUnitCard(*card);
-  const auto show_card = [this, card] {
-    if (!card) return;
-    client_.gui.sounds.Play("win");
-    showCompleteCard(client_, *card);
-  };
-  client_.frame.closeModalDialog(client_.dialogs.get<Dialog_ReferralProgram>(), show_card, Frame::instantly);
 }
 
 }  // namespace lobby
