@@ -4,17 +4,15 @@
 #include <utility>
 
 #include "core/numbers.h"
-#include "gui/button.h"
 #include "gui/developer_console.h"
+#include "lobby/back_key.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
-#include "lobby/device_alert.h"
+#include "lobby/dialog_queue.h"
 #include "lobby/jukebox.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen.h"
-#include "runtime/keys.h"
-#include "runtime/lists.h"
 
 namespace lobby {
 
@@ -34,7 +32,9 @@ void Frame::initGUI() {
   recomputeVirtualViewport(stage.stageWidth(), stage.stageHeight());
   listeners_.clear();  // not empty if the lobby is built again after an error
   createStacks();
-  if (device.os() == platform::OS::ANDROID) listenToBackKey();
+  if (device.os() == platform::OS::ANDROID) {
+    back_key_ = std::make_unique<BackKey>(client_, *dialogs_stack_, *screen_stack_);
+  }
 
   const bool is_developer = client_.session->login->superuser_level.has_value();
   if (is_developer && !device.mobile()) {
@@ -57,6 +57,8 @@ void Frame::initGUI() {
 // Creates empty stacks of dialogs and screens. Also removes everything that was shown before.
 void Frame::createStacks() {
   gui::Gui& gui = client_.gui;
+  back_key_.reset();  // these two use the stacks
+  dialog_queue_.reset();
   screen_stack_.reset();
   dialogs_stack_.reset();
   gui.displayList.clear();
@@ -71,31 +73,14 @@ void Frame::createStacks() {
   }
   dialogs_stack_ = std::make_unique<Stack>(gui, effect, duration, LAYER::GUI_MODAL_DIALOG,
                                            LAYER::GUI_MODAL_DIALOG_TINT);  // darkens what is below a dialog
+  dialog_queue_ = std::make_unique<DialogQueue>(*dialogs_stack_);
   screen_stack_ = std::make_unique<Stack>(gui, InterstitialEffect::instantSwap, /*duration=*/0, LAYER::GUI);
-}
-
-// Listens to the back key of Android phones. The key is cancelled, because the system would close the game
-// otherwise.
-void Frame::listenToBackKey() {
-  const auto take_back_key = [](runtime::KeyEvent& key) {  // returns false if it is a different key
-    if (key.code != runtime::keyBack) return false;
-    key.cancel();
-    key.stop();
-    return true;
-  };
-  const auto handle_key_down = [this, take_back_key](runtime::KeyEvent& key) {
-    const bool is_back_key = take_back_key(key);
-    if (is_back_key) onBackKey();
-  };
-  runtime::Stage& stage = client_.application.stage;
-  listeners_.push_back(stage.keyDown.add(handle_key_down));
-  listeners_.push_back(stage.keyUp.add(take_back_key));
 }
 
 void Frame::update() {
   if (needs_refill_) refill();  // before the updates, since it may close a view
   dialogs_stack_->update();
-  runPendingChanges();
+  dialog_queue_->run();
   screen_stack_->update();
 }
 
@@ -104,13 +89,13 @@ void Frame::refill() {
   if (needs_refill_) return;  // `update` calls this again in the next frame
   screen_stack_->refill();
   dialogs_stack_->refill();
-  runPendingChanges();  // such as the closing of a dialog that has nothing left to offer
+  dialog_queue_->run();  // such as the closing of a dialog that has nothing left to offer
 }
 
 // Whether a battle or a transition is running, or an animation blocks the input.
 bool Frame::defersRefill() const {
   if (client_.battles.running()) return true;
-  const bool are_dialogs_changing = !queued_changes_.empty() || dialogs_stack_->inTransition();
+  const bool are_dialogs_changing = !dialog_queue_->empty() || dialogs_stack_->inTransition();
   if (are_dialogs_changing || screen_stack_->inTransition()) return true;
   // Requests block the input too, but the views may be filled again while the player waits for one.
   return client_.application.stage.isInputBlocked() && !player_waits;
@@ -132,7 +117,7 @@ void Frame::unmuteLobbyJukebox() {
 void Frame::onClick(runtime::DisplayObject& control, Callback handler) {
   // If changes are queued, the top dialog may be closed and opened again first. The handler is then stored
   // for the next time it opens, unless the `fill` of the open dialog is just setting its handlers.
-  const bool may_dialog_reopen = !queued_changes_.empty() && !dialogs_stack_->isFilling();
+  const bool may_dialog_reopen = !dialog_queue_->empty() && !dialogs_stack_->isFilling();
   if (!may_dialog_reopen) {
     const bool is_in_top_dialog = dialogs_stack_->addClickHandler(control, handler);
     if (is_in_top_dialog) return;
@@ -159,187 +144,29 @@ Frame::Stack::Clicks Frame::takeClicksSetInAdvance(const Symbol& view) {
   return taken;
 }
 
-// Called when the back key of a phone is pressed. Clicks the button that closes the top view. If only the
-// kingdom is open, the lowest screen, quits the game.
-void Frame::onBackKey() {
-  const double now = client_.application.clock->milliseconds();
-  const double since_last_press = now - back_pressed_at_;
-  back_pressed_at_ = now;
-  const runtime::Stage& stage = client_.application.stage;
-  if (player_waits || stage.isInputBlocked() || DeviceAlert::isOpen(stage)) return;
-
-  const bool is_only_kingdom_open = !dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1;
-  if (!is_only_kingdom_open) return clickClosingButton();
-
-  // The back key quits the game only if it wasn't pressed during the last second. Otherwise one press too
-  // many while closing several views would quit it.
-  constexpr double shortest_pause = 1000;  // milliseconds
-  const bool was_just_pressed = since_last_press < shortest_pause;
-  if (was_just_pressed || tutorialRuns()) {
-    client_.gui.sounds.Play("gui_cancel");
-  } else {
-    client_.exit();
-  }
-}
-
-// Returns the control that closes the view, or null if it has none.
-static runtime::DisplayObject* closingControlOf(const Symbol& view, bool is_dialog) {
-  if (!is_dialog) return view.find("btn_back");
-  runtime::DisplayObject* control = view.find("btn_close");
-  if (!control) control = view.find("btn_no");  // questions have no button for closing
-  return control;
-}
-
-// Clicks the button that closes the top dialog, or the top screen if no dialog is open.
-void Frame::clickClosingButton() {
-  const bool is_dialog = dialogs_stack_->on();
-  const Stack& stack = is_dialog ? *dialogs_stack_ : *screen_stack_;
-  const auto* view = dynamic_cast<const Symbol*>(stack.objectOnTop());
-  if (!view) return;
-  const runtime::DisplayObject* control = closingControlOf(*view, is_dialog);
-  if (!control) return;
-
-  const auto* button = dynamic_cast<const gui::Button*>(control);  // null if the control is no button
-  const bool is_disabled = button && !button->enabled();
-  const bool is_usable = control->visible && !is_disabled && !tutorialRuns();
-  const gui::ClickHandler* click = stack.findClickHandler(*control);
-  if (click && is_usable) {
-    (*click)();
-  } else {
-    client_.gui.sounds.Play("gui_cancel");
-  }
-}
-
 // Dialogs
-
-// Calls `change` once all earlier changes and the current transition have ended, which may be immediately.
-void Frame::enqueueChange(Callback change) {
-  queued_changes_.push_back(std::move(change));
-  runPendingChanges();
-}
-
-// Opens and closes dialogs as requested, until a transition begins or nothing is left to do. What a dialog's
-// `fill` requests is done after `fill` has returned.
-void Frame::runPendingChanges() {
-  while (!dialogs_stack_->inTransition() && !dialogs_stack_->isFilling()) {
-    bool has_changed = closeUncoveredDialog();
-    if (!has_changed) has_changed = runQueuedChange();
-    if (!has_changed) has_changed = showWaitingMessages();
-    if (!has_changed) return;
-  }
-}
-
-// Closes the top dialog if this was requested while another one covered it. Returns false if it wasn't.
-bool Frame::closeUncoveredDialog() {
-  const Stack::Element* top = dialogs_stack_->objectOnTop();
-  const auto is_of_top_dialog = [top](const Closing& closing) { return closing.dialog == top; };
-  const auto found = std::ranges::find_if(postponed_closings_, is_of_top_dialog);
-  if (found == postponed_closings_.end()) return false;
-
-  const Closing closing = *found;
-  postponed_closings_.erase(found);
-  closeOrPostpone(closing);
-  return true;
-}
-
-// Returns false if no change is queued.
-bool Frame::runQueuedChange() {
-  if (queued_changes_.empty()) return false;
-  const Callback change = runtime::takeFirst(queued_changes_);
-  change();
-  return true;
-}
-
-// Looks for a dialog that has been closed, and shows the first message that has waited for it. Returns false
-// if there is no such dialog.
-bool Frame::showWaitingMessages() {
-  const auto is_closed = [this](const auto& entry) {
-    const Symbol* dialog = entry.first;
-    return !dialogs_stack_->hasObject(*dialog);
-  };
-  const auto closed = std::ranges::find_if(waiting_messages_, is_closed);
-  if (closed == waiting_messages_.end()) return false;
-
-  Symbol& dialog = *closed->first;
-  const std::deque<Callback> messages = closed->second;
-  waiting_messages_.erase(closed);
-  // The first one uses the dialog again, so the others continue to wait.
-  for (const Callback& show : messages) showInTurn(dialog, show);
-  return true;
-}
 
 // Returns the factor for the duration of a transition.
 static double timescaleOf(Frame::Transition transition) { return transition == Frame::instantly ? 0 : 1; }
 
 void Frame::showModalDialog(Symbol& dialog, ViewCallbacks callbacks, Transition transition) {
   callbacks.clicks.merge(takeClicksSetInAdvance(dialog));  // handlers that `onClick` has stored
-  enqueueChange([this, &dialog, callbacks = std::move(callbacks), transition] {
-    const bool is_on_top = dialogs_stack_->objectOnTop() == &dialog;
-    const bool is_covered = !is_on_top && dialogs_stack_->hasObject(dialog);
-    if (is_covered) return;  // a dialog can't be open twice
-    if (is_on_top) {
-      dialogs_stack_->replace(callbacks);
-    } else {
-      dialogs_stack_->show(dialog, callbacks, timescaleOf(transition));
-    }
-  });
-}
-
-void Frame::showInTurn(Symbol& dialog, Callback show) {
-  // A dialog has an entry from its first message until `showWaitingMessages` finds that it was closed.
-  const bool has_shown_message = waiting_messages_.contains(&dialog);
-  // A queued change may be the one that opens the dialog.
-  const bool may_be_open =
-      !queued_changes_.empty() || dialogs_stack_->inTransition() || dialogs_stack_->hasObject(dialog);
-  const bool is_in_use = has_shown_message && may_be_open;
-  if (is_in_use) {
-    waiting_messages_[&dialog].push_back(std::move(show));  // `runPendingChanges` shows it later
-  } else {
-    waiting_messages_.try_emplace(&dialog);  // an empty list, which makes the next messages wait
-    show();
-  }
+  dialog_queue_->open(dialog, std::move(callbacks), timescaleOf(transition));
 }
 
 void Frame::closeModalDialog(Symbol& dialog, Callback on_close, Transition transition) {
-  const Closing closing{&dialog, std::move(on_close), transition};
-  enqueueChange([this, closing] { closeOrPostpone(closing); });
+  dialog_queue_->close(dialog, std::move(on_close), timescaleOf(transition));
 }
 
-// Closes the dialog if it is on top. If another one covers it, it is closed once it is on top again. If it
-// isn't open, only the callback is called.
-void Frame::closeOrPostpone(Closing closing) {
-  const bool is_on_top = dialogs_stack_->objectOnTop() == closing.dialog;
-  const bool is_covered = !is_on_top && dialogs_stack_->hasObject(*closing.dialog);
-  if (is_on_top) {
-    dialogs_stack_->hide(std::move(closing.on_close), timescaleOf(closing.transition));
-  } else if (is_covered) {
-    postponeClosing(std::move(closing));
-  } else if (closing.on_close) {
-    closing.on_close();
-  }
-}
+void Frame::showInTurn(Symbol& dialog, Callback show) { dialog_queue_->showInTurn(dialog, std::move(show)); }
 
-// Lets `closeUncoveredDialog` close the dialog once it is on top again.
-void Frame::postponeClosing(Closing closing) {
-  const auto earlier = std::ranges::find(postponed_closings_, closing.dialog, &Closing::dialog);
-  const bool is_postponed_already = earlier != postponed_closings_.end();
-  if (!is_postponed_already) {
-    postponed_closings_.push_back(std::move(closing));
-    return;
-  }
-  // The dialog only closes once, and then calls the callbacks of both requests.
-  if (!closing.on_close) return;
-  earlier->on_close = [first = earlier->on_close, second = closing.on_close] {
-    if (first) first();
-    second();
-  };
+void Frame::waitModalDialogInterstateFinish(Callback on_ready) {
+  dialog_queue_->callAfterChanges(std::move(on_ready));
 }
-
-void Frame::waitModalDialogInterstateFinish(Callback on_ready) { enqueueChange(std::move(on_ready)); }
 
 bool Frame::isIdle() const {
   if (client_.battles.running() || player_waits) return false;
-  const bool are_dialogs_changing = !queued_changes_.empty();
+  const bool are_dialogs_changing = !dialog_queue_->empty();
   if (are_dialogs_changing || dialogs_stack_->on()) return false;
   return !screen_stack_->inTransition();
 }

@@ -3,10 +3,7 @@
 #pragma once
 
 #include <array>
-#include <deque>
 #include <functional>
-#include <limits>
-#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -21,7 +18,9 @@ class DeveloperConsole;
 
 namespace lobby {
 
+class BackKey;
 class Client;
+class DialogQueue;
 class Jukebox;
 class Screen;
 
@@ -109,39 +108,20 @@ class Frame {
   bool player_waits = false;
 
  private:
-  struct Closing {
-    gui::Symbol* dialog;
-    Callback on_close;
-    Transition transition;
-  };
   void createStacks();
-  void listenToBackKey();
-  void enqueueChange(Callback change);
-  void runPendingChanges();
-  void postponeClosing(Closing closing);
-  bool closeUncoveredDialog();
-  bool runQueuedChange();
-  bool showWaitingMessages();
   bool defersRefill() const;
-  void closeOrPostpone(Closing closing);
   Stack::Clicks takeClicksSetInAdvance(const gui::Symbol& view);
   void cancelCloseCallbacks();
   void updatePanelAndBackground();  // shows or hides them, as the top screen needs it
   void recomputeVirtualViewport(int width, int height);
   void layoutScreen(Screen& screen);
   void layoutTopPanel();
-  void onBackKey();
-  void clickClosingButton();
 
   Client& client_;
   std::unique_ptr<Stack> dialogs_stack_, screen_stack_;
-  std::deque<Callback> queued_changes_;      // of dialogs
-  std::vector<Closing> postponed_closings_;  // covered dialogs, to be closed once they are on top
-  // Messages that wait for their dialog to be closed. A dialog has an entry while it is in use.
-  std::map<gui::Symbol*, std::deque<Callback>> waiting_messages_;
+  std::unique_ptr<DialogQueue> dialog_queue_;  // opens and closes the dialogs of their stack
+  std::unique_ptr<BackKey> back_key_;          // null on devices without such a key
   bool needs_refill_ = false;
-  // When the back key was last pressed, in milliseconds
-  double back_pressed_at_ = -std::numeric_limits<double>::infinity();
   std::shared_ptr<runtime::DisplayObject> wg_background_;
   Stack::Clicks clicks_set_in_advance_;  // click handlers of views that aren't shown yet
   runtime::Rectangle virtual_viewport_, safe_area_;
