@@ -6,7 +6,6 @@
 #include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
 #include "lobby/preloader.h"
-#include "platform/device_account.h"
 #include "platform/login_platform.h"
 
 namespace lobby {
@@ -22,12 +21,15 @@ static constexpr double between_login_attempts = 50, pause_before_repeating = 10
 static constexpr int max_profile_requests = 10;  // to a social network
 
 Launcher::Launcher(Client& client, EnterLobby entered)
-    : client_(client), enter_lobby_(std::move(entered)), later_(client.application.timers) {}
+    : client_(client),
+      enter_lobby_(std::move(entered)),
+      later_(client.application.timers),
+      final_notice_(client) {}
 Launcher::~Launcher() = default;
 
 void Launcher::start() {
-  makeAccounts();
-  accounts_to_try_ = accountsToTry();
+  accounts_ = accountsOfDevice(client_);
+  accounts_to_try_ = accountsToTry(accounts_, client_.options.last_account_id.get());
   // The store comes first, because the lobby shows its prices.
   const auto store_prices_and_log_in = [this](const std::string* price_list) {
     Record prices;  // null if the store has no price list
@@ -36,94 +38,6 @@ void Launcher::start() {
     nextLoginAttempt();
   };
   client_.device.initializeInAppPurchase(store_prices_and_log_in);
-}
-
-// Accounts
-
-// Lists the accounts that this device supports.
-void Launcher::makeAccounts() {
-  accounts_.push_back(deviceAccount());
-  if (client_.device.os() != platform::OS::ANDROID) return;
-
-  const core::Language& language = client_.language;
-  const auto google = std::make_shared<platform::GooglePlayGamesAPI>(client_.device);
-  const auto vkontakte = std::make_shared<platform::VkontakteMobileAPI>(client_.extension(), client_.config);
-  const auto facebook = std::make_shared<platform::FacebookMobileAPI>(client_.extension(), client_.config,
-                                                                      std::string(language.code()));
-  const std::string vkontakte_title(language.tr("ВКонтакте", "VKontakte"));
-  const std::string& vkontakte_page = client_.config.VK_GROUP_URL;
-
-  // Each of these objects implements both parts of an account, the login and the social network.
-  accounts_.push_back({"Google", google, google, /*community_uri=*/""});
-  accounts_.push_back({vkontakte_title, vkontakte, vkontakte, vkontakte_page});
-  accounts_.push_back({"Facebook", facebook, facebook, /*community_uri=*/""});
-}
-
-// Returns the device's own account or, on Steam, the player's account there.
-UserAccountBundle Launcher::deviceAccount() {
-  const core::Language& language = client_.language;
-  const std::string device_id = client_.device.UIDSource();
-  UserAccountBundle account;
-  account.title = language.tr("Локальный", "Local Device");
-
-  const bool is_on_steam = client_.device.appPlatform() == ApplicationPlatform::STEAM;
-  if (is_on_steam) {
-    account.social_api = steamNetwork();
-    const Record proof = runtime::member(client_.device.loggedIn(), "proof");  // of the player's identity
-    account.login_api = std::make_shared<platform::AutoLoginPlatformAPI>(LoginPlatform::STEAM, proof);
-    return account;
-  }
-
-  const std::string player(language.tr("Игрок", "Player"));
-  account.social_api = std::make_shared<platform::DummySocialAPI>(platform::deviceUser(device_id, player));
-  const bool is_android = client_.device.os() == platform::OS::ANDROID;
-  const std::uint32_t login_platform = is_android ? LoginPlatform::ANDROIDDEVICE : LoginPlatform::APPLEDEVICE;
-  account.login_api =
-      std::make_shared<platform::AutoLoginPlatformAPI>(login_platform, platform::deviceProof(device_id));
-  return account;
-}
-
-// Creates the connection to Steam's friends, with the services of the client that it uses.
-std::shared_ptr<platform::SteamSocialAPI> Launcher::steamNetwork() {
-  const auto precache = [this](const std::string& address, const runtime::PicturePtr& picture) {
-    client_.gui.images.PrecacheImage(address, picture);
-  };
-  return std::make_shared<platform::SteamSocialAPI>(
-      platform::SteamSocialAPI::Services{.backend = client_.device,
-                                         .extension = client_.extension(),
-                                         .http = client_.web,
-                                         .imageCache = client_.config.IMAGE_CACHE_BASE,
-                                         .server = [this] { return client_.server.transport; },
-                                         .precache = precache});
-}
-
-// The order in which accounts are tried. The device's own is the last, because it never rejects the player.
-std::vector<const UserAccountBundle*> Launcher::accountsToTry() const {
-  std::vector<const UserAccountBundle*> order;
-  const auto add = [&](std::uint32_t platform, bool only_if_logged_in) {
-    for (const UserAccountBundle& account : accounts_) {
-      if (account.login_api->loginPlatform() != platform) continue;
-      if (only_if_logged_in && !account.social_api->userLoggedIn()) continue;
-      order.push_back(&account);
-    }
-  };
-  add(LoginPlatform::FACEBOOK, /*onlyIfLoggedIn=*/true);
-  add(LoginPlatform::VKONTAKTE, /*onlyIfLoggedIn=*/true);
-  add(LoginPlatform::GOOGLEPLAYGAMES, /*onlyIfLoggedIn=*/false);
-  order.push_back(&accounts_.front());
-
-  // The account of the last login moves to the front.
-  const std::uint32_t last_platform = LoginPlatform::valueOf(client_.options.last_account_id.get());
-  const auto was_used_last = [last_platform](const UserAccountBundle* account) {
-    return account->login_api->loginPlatform() == last_platform;
-  };
-  const auto last_used = std::find_if(order.begin(), order.end(), was_used_last);
-  if (last_used != order.end()) {
-    const UserAccountBundle* account = *last_used;
-    order.erase(last_used);
-    order.insert(order.begin(), account);
-  }
-  return order;
 }
 
 // Tries to log in to the first account of `accounts_to_try_`. If it rejects the player, continues with the
@@ -189,7 +103,7 @@ void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordP
   const auto handle_profile = [=, this, &account](const std::optional<User>& user) {
     if (user) {
       const Login login{&account, proof, *user};
-      return connect(login, answer);
+      return connect(login, /*previous=*/login_, answer);
     }
 
     client_.track.CustomEvent(platform::Metric::REQUEST_MY_PROFILE_FAILED);
@@ -206,11 +120,12 @@ void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordP
   account.social_api->requestUserLoggedIn(handle_profile);
 }
 
-// Replaces the current login, if there is one. `answer` is called once, after the first login or when it has
-// failed for good, but not if the game needs an update. A lost connection repeats the login by itself.
-void Launcher::connect(const Login& new_login, const LoginCallback& answer) {
-  const Login previous = login_;  // restored after a rejection; without an account at the first login
-  login_ = new_login;
+// Connects to the game server. `previous` is the login to which the player returns after a rejection; it has
+// no account if there is none, such as at the game's start. `answer` is called once, after the first login or
+// when it has failed for good, but not if the game needs an update. A lost connection repeats the login by
+// itself.
+void Launcher::connect(Login login, Login previous, const LoginCallback& answer) {
+  login_ = std::move(login);
   replaceConnection();
   const auto explain_that_server_is_unreachable = [this] {
     explainDelay({"Сервер недоступен. Игра продолжает попытки.",
@@ -234,7 +149,7 @@ void Launcher::connect(const Login& new_login, const LoginCallback& answer) {
     hideDelay();
     client_.application.log.once("The server refuses the login: " + error);
     if (error == "update_required") {
-      askForUpdate();
+      final_notice_.askForUpdate();
     } else if (!*has_logged_in) {
       handleRejection(error, previous, answer);
     } else if (error != "later") {  // after that error, the connection repeats the login by itself
@@ -306,11 +221,7 @@ void Launcher::handleRejection(const std::string& error, const Login& previous, 
     // Unlike others, the device's own account isn't given up. Its login is repeated here.
     explainDelay({"Сервер не узнает это устройство. Игра спросит его снова.",
                   "The server doesn't know this device. The game will ask again."});
-    later_.after(until_login_is_repeated, [=, this] {
-      const Login login = login_;
-      login_ = {};  // otherwise `connect` would take it for the previous login
-      connect(login, answer);
-    });
+    later_.after(until_login_is_repeated, [=, this] { connect(login_, /*previous=*/{}, answer); });
   } else {
     later_.inNextTurn([=, this] {
       login_ = {};
@@ -321,15 +232,13 @@ void Launcher::handleRejection(const std::string& error, const Login& previous, 
 
 // Logs in to the previous account again, and then reports the rejection of the new one.
 void Launcher::returnToAccount(const Login& previous, const LoginCallback& answer) {
-  // Forgets the rejected login. Otherwise `connect` would return to it if the server rejects this one, too.
-  login_ = {};
   const auto report_rejection = [answer] { answer(std::nullopt); };
   const auto on_result = [=, this](const std::optional<User>& user) {
     const bool is_rejected_too = !user;
     if (is_rejected_too) return report_rejection();
     fetchOwnData(*user, /*relog=*/true, /*on_done=*/report_rejection);
   };
-  connect(previous, on_result);
+  connect(previous, /*previous=*/{}, on_result);
 }
 
 void Launcher::explainDelay(core::Text reason) {
@@ -360,77 +269,18 @@ std::optional<std::string> Launcher::trafficMark(std::uint32_t login_platform) c
   return "default_" + language;
 }
 
-struct SessionEndNotice {
-  core::Text title, text;  // %1 in the text is the error's code
-};
-
-// `cmd` is the server's push that has ended the session.
-static SessionEndNotice sessionEndNotice(std::string_view cmd) {
-  if (cmd == "server.error") {
-    return {captions::error,
-            {"Откройте игру заново, пожалуйста.\n\nКод ошибки: %1",
-             "Please start the game again.\n\nError code: %1"}};
-  }
-  if (cmd == "session.conflict") {
-    return {{"КОНФЛИКТ СЕССИЙ", "SESSION CONFLICT"},
-            {"Игра уже открыта на одном из ваших устройств. Играть через один аккаунт одновременно с разных "
-             "устройств нельзя.",
-             "The game is already running on one of your devices. You cannot play with one account on "
-             "several devices at the same time."}};
-  }
-  return {{"СЕССИЯ ЗАВЕРШЕНА", "SESSION CLOSED"},
-          {"Сессия завершена администратором. Пожалуйста, перезайдите в приложение.",
-           "An administrator has closed your session. Please start the game again."}};
-}
-
-// Stops everything and shows the player why the session is over, on any screen.
+// Called when the server has ended the session. `cmd` is its push, or "server.error" if it has rejected a
+// login that was repeated.
 void Launcher::endSession(const std::string& cmd, const Record& push) {
-  const SessionEndNotice notice = sessionEndNotice(cmd);
-  const std::string title(client_.language.tr(notice.title));
-  const std::string error_code = runtime::toText(runtime::member(push, "__error_code"));
-  const std::string text = client_.language.tr(notice.text, {error_code});
-  const bool is_fault = cmd == "server.error";
-  if (is_fault) client_.track.CustomEvent(platform::Metric::SERVER_ERROR);
+  if (cmd == "server.error") client_.track.CustomEvent(platform::Metric::SERVER_ERROR);
   if (cmd == "session.conflict") client_.track.CustomEvent(platform::Metric::SESSION_CONFLICT);
-
   client_.server.Suspend();  // no more requests are sent
   later_.clear();
   unreachable_notice_.cancel();
   if (client_.device.mobile()) client_.application.canExecuteInBackground = false;
-
   const bool is_loading = client_.preloader != nullptr;
-  if (is_loading) {
-    client_.server.transport->stop();  // otherwise the connection might still log in
-    const auto exit_on_click = [this](bool has_clicked) {
-      if (has_clicked) client_.exit();
-    };
-    return showPermanentAlert(title, text, exit_on_click);
-  }
-  client_.frame.forceCloseScreens();
-  std::function<void()> exit;  // not set after a server error or on iOS: the notice then has no button
-  if (!is_fault && client_.canExit()) exit = [this] { client_.exit(); };
-  client_.requests.showFatalNotice(title, text, exit);
-}
-
-// Called when the server rejects this version of the game. A click on the alert opens the store.
-void Launcher::askForUpdate() {
-  const std::string title(client_.language.tr("ВНИМАНИЕ!", "ATTENTION!"));
-  const std::string text(client_.language.tr("Необходимо обновить приложение.", "The game needs an update."));
-  const auto open_store = [this](bool) { client_.device.redirectUserToStore(client_.config.MARKET_URL); };
-  showPermanentAlert(title, text, open_store);
-}
-
-// Shows the alert again each time it is closed, because the player can do nothing else. `on_close` is called
-// each time, with false if the device can't show alerts.
-void Launcher::showPermanentAlert(std::string title, std::string text,
-                                  std::function<void(bool has_clicked)> on_close) {
-  const auto on_button = [=, this](int button) {
-    const bool has_clicked = button >= 0;  // negative if the device can't show alerts
-    on_close(has_clicked);
-    if (!has_clicked) return;
-    later_.after(pause_before_repeating, [=, this] { showPermanentAlert(title, text, on_close); });
-  };
-  client_.device.alertDialog(on_button, title, text, "OK");
+  if (is_loading) client_.server.transport->stop();  // otherwise the connection might still log in
+  final_notice_.showSessionEnd(cmd, push);
 }
 
 // The player's own data

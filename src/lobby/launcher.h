@@ -9,25 +9,14 @@
 #include <vector>
 
 #include "core/language.h"
+#include "lobby/final_notice.h"
+#include "lobby/login_accounts.h"
 #include "net/bayeux_server_backend.h"
-#include "platform/facebook_mobile_api.h"
-#include "platform/google_play_games_api.h"
-#include "platform/social_network.h"
-#include "platform/steam_social_api.h"
-#include "platform/vkontakte_mobile_api.h"
 #include "runtime/timer.h"
 
 namespace lobby {
 
 class Client;
-
-// One login account that the player can choose.
-struct UserAccountBundle {
-  std::string title;
-  std::shared_ptr<platform::ILoginPlatformAPI> login_api;
-  std::shared_ptr<platform::ISocialNetworkAPI> social_api;
-  std::string community_uri;  // the game's page in the account's social network, or ""
-};
 
 // Failed steps are retried until the login succeeds; meanwhile the loading screen stays open and shows the
 // reason. Only the server can end a session for good.
@@ -53,10 +42,6 @@ class Launcher {
  private:
   // Called with the player's profile, or with std::nullopt if the login was rejected.
   using LoginCallback = std::function<void(const std::optional<User>&)>;
-  void makeAccounts();
-  UserAccountBundle deviceAccount();
-  std::shared_ptr<platform::SteamSocialAPI> steamNetwork();
-  std::vector<const UserAccountBundle*> accountsToTry() const;
   void nextLoginAttempt();
   void finishFirstLogin(const UserAccountBundle& account, const User& user);
   void tryToLogin(const UserAccountBundle& account, LoginCallback answer);
@@ -67,7 +52,7 @@ class Launcher {
     runtime::RecordPtr proof = {};
     User user = {};
   };
-  void connect(const Login& login, const LoginCallback& answer);
+  void connect(Login login, Login previous, const LoginCallback& answer);
   net::BayeuxServerConfig serverConfig() const;
   void replaceConnection();
   void explainDelay(core::Text reason);  // on the loading screen
@@ -77,9 +62,6 @@ class Launcher {
   void fetchOwnData(const User& user, bool relog, std::function<void()> on_done);
   void sendPushId();
   void endSession(const std::string& cmd, const runtime::Record& push);
-  void askForUpdate();
-  void showPermanentAlert(std::string title, std::string text,
-                          std::function<void(bool has_clicked)> on_close);
   void askToTryAgain(std::function<void()> retry);
   std::optional<std::string> trafficMark(std::uint32_t login_platform) const;
 
@@ -89,6 +71,7 @@ class Launcher {
   std::vector<const UserAccountBundle*> accounts_to_try_;
   Login login_;
   runtime::DelayedCalls later_;
+  FinalNotice final_notice_;
   runtime::DelayedCall push_id_report_, unreachable_notice_;
   runtime::Listener push_listener_;
 };
