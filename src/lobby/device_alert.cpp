@@ -7,6 +7,20 @@
 
 namespace lobby {
 
+void fitIntoStage(gui::Symbol& view, const runtime::Stage& stage) {
+  const double width = stage.stageWidth();
+  const double height = stage.stageHeight();
+  const double horizontal_scale = width / platform::StaticConfig::DESIGNTIME_WIDTH;
+  const double vertical_scale = height / platform::StaticConfig::DESIGNTIME_HEIGHT;
+  const double scale = std::min(horizontal_scale, vertical_scale);
+  view.setScale(scale);
+
+  const runtime::Rectangle& bounds = view.bounds();
+  const double middle_x = bounds.x + bounds.width / 2;
+  const double middle_y = bounds.y + bounds.height / 2;
+  view.setPosition({width / 2 - middle_x * scale, height / 2 - middle_y * scale});
+}
+
 DeviceAlert::DeviceAlert(gui::Gui& gui, platform::LocalExtension::Alert alert)
     : gui_(gui), alert_(std::move(alert)), dark_background_(make<runtime::Shape>()) {
   const bool is_question = alert_.buttons.size() > 1;
@@ -54,24 +68,14 @@ void DeviceAlert::closeAndAnswer(int button) {
   alert_.onButton(button);
 }
 
-// Called at first and whenever the window's size has changed. Darkens the stage, and puts the box into its
-// middle.
+// Called at first and whenever the window's size has changed.
 void DeviceAlert::layout() {
   const double width = gui_.application.stage.stageWidth();
   const double height = gui_.application.stage.stageHeight();
   dark_background_.clear();
   dark_background_.rectangle({0, 0, width, height}, /*color=*/0, /*alpha=*/0.6);
 
-  // The box is drawn for a stage of the design's size.
-  const double horizontal_scale = width / platform::StaticConfig::DESIGNTIME_WIDTH;
-  const double vertical_scale = height / platform::StaticConfig::DESIGNTIME_HEIGHT;
-  const double scale = std::min(horizontal_scale, vertical_scale);
-  box_->setScale(scale);
-
-  const runtime::Rectangle& bounds = box_->bounds();
-  const double middle_x = bounds.x + bounds.width / 2;
-  const double middle_y = bounds.y + bounds.height / 2;
-  box_->setPosition({width / 2 - middle_x * scale, height / 2 - middle_y * scale});
+  fitIntoStage(*box_, gui_.application.stage);
 }
 
 }  // namespace lobby

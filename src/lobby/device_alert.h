@@ -10,6 +10,9 @@
 
 namespace lobby {
 
+// Scales a view that is drawn for a stage of the design's size, and puts it into the middle of the stage.
+void fitIntoStage(gui::Symbol& view, const runtime::Stage& stage);
+
 class DeviceAlert : public runtime::Container {
  public:
   DeviceAlert(gui::Gui& gui, platform::LocalExtension::Alert alert);

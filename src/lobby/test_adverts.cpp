@@ -5,7 +5,7 @@
 #include "gui/button.h"
 #include "gui/text_field.h"
 #include "lobby/client.h"
-#include "platform/static_config.h"
+#include "lobby/device_alert.h"
 
 namespace lobby {
 
@@ -41,22 +41,13 @@ void TestAdverts::updateTimer() {
   content_->textField("lbl_timer").setText(std::to_string(seconds_left));
 }
 
-// Called at first and whenever the window's size has changed. Fills the stage, and puts the content into its
-// middle.
+// Called at first and whenever the window's size has changed.
 void TestAdverts::layout() {
   const double width = client_.application.stage.stageWidth();
   const double height = client_.application.stage.stageHeight();
   background_->clear();
   background_->rectangle({0, 0, width, height}, /*color=*/0x10141C);
-
-  // The content is drawn for a stage of the design's size.
-  const double horizontal_scale = width / platform::StaticConfig::DESIGNTIME_WIDTH;
-  const double vertical_scale = height / platform::StaticConfig::DESIGNTIME_HEIGHT;
-  const double scale = std::min(horizontal_scale, vertical_scale);
-  const double content_width = content_->bounds().width * scale;
-  const double content_height = content_->bounds().height * scale;
-  content_->setScale(scale);
-  content_->setPosition({(width - content_width) / 2, (height - content_height) / 2});
+  fitIntoStage(*content_, client_.application.stage);
 }
 
 // Closes the video. If the player has watched all of it, the reward follows.
