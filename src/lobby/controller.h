@@ -38,6 +38,8 @@
 #include "lobby/people/player_lookup.h"
 #include "lobby/people/ranking.h"
 #include "lobby/people/referral_quest.h"
+#include "lobby/people/settings.h"
+#include "lobby/people/support.h"
 #include "lobby/shop/bank.h"
 #include "lobby/shop/lottery.h"
 #include "lobby/shop/shop.h"
@@ -112,7 +114,9 @@ class Controller {
   ClanAltar clan_altar_{client_};
 
   // People
-  Account account_{client_, [this] { checklist_.dealWithStartupParams(); }};
+  Support support_{client_};
+  Account account_{client_, support_, [this] { checklist_.dealWithStartupParams(); }};
+  Settings settings_{client_, account_, support_};
   Achievements achievements_{client_};
   PlayerLookup player_lookup_{client_};
   PersonalData personal_data_{client_};

@@ -4,13 +4,18 @@
 
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
-#include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen.h"
+#include "lobby/screens/screen_playerinfo.h"
 #include "runtime/lists.h"
 
 namespace lobby {
+
+TopPanel::TopPanel(Client& client)
+    : client_(client), name_change_(client, /*on_changed=*/[this] { refill(); }) {
+  client.navigator.showPlayerInfoScreen = [this](User& user) { showPlayerInfoScreen(user); };
+}
 
 void TopPanel::wireButtons() {
   listeners_.clear();  // not empty if the lobby is built again after an error
@@ -32,9 +37,9 @@ void TopPanel::wireButtons() {
   };
 
   // The player and the clan
-  wire(panel.btn_change_name, no_screen, [this] { showChangeName(); });
+  wire(panel.btn_change_name, no_screen, [this] { name_change_.showChangeName(); });
   wire(panel.btn_player_info, "asset_dlg_playerinfo",
-       [this, &navigator] { navigator.showPlayerInfoScreen(client_.session->user); });
+       [this] { showPlayerInfoScreen(client_.session->user); });
   wire(panel.btn_vip, "asset_dlg_shop", [&navigator] { navigator.showShop(ShopItemType::CATEGORY_VIP, {}); });
   wire(panel.btn_clanlog, "asset_dlg_clan_log", [this] { fetchAndShowClanLog(); });
 
@@ -52,6 +57,22 @@ void TopPanel::wireButtons() {
   wire(panel.btn_mailbox, no_screen, [&navigator] { navigator.showMailbox(); });
   wire(panel.btn_chatbox, no_screen, [&navigator] { navigator.showChat(); });
   wire(panel.btn_settings, no_screen, [&navigator] { navigator.showSettings(); });
+}
+
+// Shows what the player owns.
+void TopPanel::showPlayerInfoScreen(User& user) {
+  Screen_PlayerInfo& screen = client_.screens.get<Screen_PlayerInfo>();
+  client_.track.CustomEvent(platform::Metric::VISIT_PLAYERINFO);
+  client_.track.ScreenView("player_info");
+  // A click on the amount of a resource explains what the resource is for.
+  for (const auto& [resource, btn_info] : screen.counts) {
+    const core::Text& explanation = resource.help;
+    client_.frame.onClick(btn_info, [this, &explanation] {
+      client_.requests.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(explanation));
+    });
+  }
+  const auto fill = [this, &screen, &user] { screen.fillup(user, *client_.session); };
+  client_.frame.showScreen(screen, {.fill = fill});
 }
 
 void TopPanel::fetchAndShowClanLog() {
@@ -91,68 +112,6 @@ void TopPanel::update() {
   } else {
     panel.fillupPlayerBlock(client_.session->user);
   }
-}
-
-// The player's name
-
-void TopPanel::showChangeName() {
-  Dialog_ChangeName& dialog = client_.dialogs.get<Dialog_ChangeName>();
-  client_.frame.closeOnClick(dialog.btn_close, dialog);
-  client_.frame.onClick(dialog.btn_set, [this] { changeName(); });
-  dialog.lbl_name.keyPressed = [this, &dialog](int code) {
-    constexpr int enter = 13;
-    const bool is_on_top = client_.frame.modalDialog() == &dialog;
-    const bool is_usable = is_on_top && !client_.frame.player_waits;
-    if (code == enter && is_usable) changeName();
-  };
-  dialog.fillup();
-  const auto focus_input = [&dialog] { dialog.lbl_name.takeFocus(); };
-  client_.frame.showModalDialog(dialog, {.on_open = focus_input});
-}
-
-// Sends the name that the player has typed.
-void TopPanel::changeName() {
-  Dialog_ChangeName& dialog = client_.dialogs.get<Dialog_ChangeName>();
-  const std::string name = dialog.lbl_name.text();
-  const bool is_too_short = name.size() < Dialog_ChangeName::min_chars;
-  if (is_too_short) return dialog.falseInputReaction();
-
-  const auto on_answer = [this, &dialog, name](const runtime::RecordPtr& answer) {
-    if (!answer) return;
-    const std::string error = runtime::toText(runtime::member(*answer, "error"));
-    if (!error.empty()) return explainFailedChange(error);
-    client_.frame.closeModalDialog(dialog, [this, name] { applyNewName(name); });
-  };
-  // "fixate" says that the player has chosen the name. Otherwise it comes from the social network.
-  client_.requests.modalServerRequest("personal_data.update", {{"name", name}, {"fixate", true}}, on_answer);
-}
-
-// `error` is the server's reason.
-void TopPanel::explainFailedChange(const std::string& error) {
-  core::Text text{"Не удалось изменить имя. Попробуйте чуть позже.",
-                  "Your name could not be changed. Try again later."};
-  if (error == "unable_to_sync_with_clan") {
-    text = {"К сожалению, не удалось синхронизировать изменение с кланом. Попробуйте чуть позже.",
-            "Unfortunately, the change could not be passed on to your clan. Try again later."};
-  }
-  const core::Language& language = client_.language;
-  client_.requests.showNoticeBox(language.tr(captions::error), language.tr(text));
-}
-
-// Updates the local data after the server has accepted the name.
-void TopPanel::applyNewName(const std::string& name) {
-  GameSession& session = *client_.session;
-  User& user = session.user;
-  Clan* clan = session.user_clan();
-  if (clan) {
-    const bool is_leader = clan->leader_qvuid == user.qvuid();
-    if (is_leader) clan->leader_name = name;
-    ClanMember* member = clan->findMember(user.qvuid());
-    if (member) member->name = name;
-  }
-  user.updatePersonalDataNickname(name);
-  session.login->last_pdata_set_time = client_.loop.clock.now();  // hides the button for changing the name
-  refill();
 }
 
 }  // namespace lobby

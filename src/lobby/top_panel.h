@@ -1,31 +1,30 @@
-// The panel above all screens: what its buttons open, and the dialog in which players name themselves.
+// The panel above all screens, which shows the player or the clan. Its buttons open dialogs and screens.
 #pragma once
 
-#include <string>
 #include <vector>
 
+#include "lobby/people/name_change.h"
 #include "runtime/signal.h"
 
 namespace lobby {
 
 class Client;
+class User;
 
 class TopPanel {
  public:
-  explicit TopPanel(Client& client) : client_(client) {}
+  explicit TopPanel(Client& client);
 
   void wireButtons();  // sets what the buttons do; called when the GUI is built
   void refill();       // shows the player's name and picture after a login
   void update();       // called once a frame
 
  private:
+  void showPlayerInfoScreen(User& user);
   void fetchAndShowClanLog();
-  void showChangeName();
-  void changeName();
-  void explainFailedChange(const std::string& error);
-  void applyNewName(const std::string& name);
 
   Client& client_;
+  NameChange name_change_;
   std::vector<runtime::Listener> listeners_;
 };
 

@@ -1,4 +1,5 @@
-// Settings, support tickets, switching to another account, and the player's possessions.
+// The player's account: the settings show which one is in use, and players can switch to another one of this
+// device.
 #pragma once
 
 #include <functional>
@@ -7,35 +8,27 @@
 namespace lobby {
 
 class Client;
-class User;
+class Support;
 struct UserAccountBundle;
 
 class Account {
  public:
   // `on_switched` is called after the player has read that the account was switched.
-  Account(Client& client, std::function<void()> on_switched);
+  Account(Client& client, const Support& support, std::function<void()> on_switched);
 
-  void showSettings();
-  void showPlayerInfoScreen(User& user);
+  void showAccounts();         // lets the player choose another account
+  void sync_active_account();  // updates the dialogs of settings and accounts to the account that is in use
 
  private:
-  void sync_active_account();
-  bool canAskSupport() const;
   std::string versionAndLanguages() const;
-  void handleSwitches();
-  void setSound(bool on);
-  void setMusic(bool on);
-  void showSupport();
-  void sendTicket();
-  void onTicketSent();
-  void showAccounts();
   void switch_account(std::size_t idx);
   void loginTo(const UserAccountBundle& account);
   void showSwitchFailure(const UserAccountBundle& account);
   void onSwitched(const UserAccountBundle& account);
 
   Client& client_;
-  std::function<void()> on_switched_;
+  const Support& support_;  // the settings show whether the player can ask for help
+  const std::function<void()> on_switched_;
 };
 
 }  // namespace lobby
