@@ -161,7 +161,7 @@ void Controller::tick() {
     client_.requests.renewSessionWhenFree(max_delay);
   }
   renewAfterVip();
-  achievements_.checkAndPopupLatestAchievements();
+  new_achievements_.checkAndPopupLatestAchievements();
   top_panel_.update();
   client_.frame.update();
 }

@@ -34,6 +34,7 @@
 #include "lobby/people/friends.h"
 #include "lobby/people/key_gifts.h"
 #include "lobby/people/mail.h"
+#include "lobby/people/new_achievements.h"
 #include "lobby/people/personal_data.h"
 #include "lobby/people/player_lookup.h"
 #include "lobby/people/ranking.h"
@@ -118,6 +119,7 @@ class Controller {
   Account account_{client_, support_, [this] { checklist_.dealWithStartupParams(); }};
   Settings settings_{client_, account_, support_};
   Achievements achievements_{client_};
+  NewAchievements new_achievements_{client_};
   PlayerLookup player_lookup_{client_};
   PersonalData personal_data_{client_};
   Chat chat_{client_, personal_data_};

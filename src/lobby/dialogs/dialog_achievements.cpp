@@ -17,10 +17,10 @@ Dialog_Achievements::Dialog_Achievements(Gui& gui)
                                         PageNavigationWidget::GenerateUniformPages(page_count),
                                         PageNavigationWidget::Direction::vertical,
                                         [this](double /*value*/, int page) { showPage(page); })) {
-  for (std::uint32_t i = 0; i < rows_.size(); ++i) {
+  for (std::size_t i = 0; i < rows_.size(); ++i) {
     Row& row = rows_[i];
-    row.btn_collect.onClick(
-        [this, i, &row] { on_collect_click_fn_(row.row_index, /*button_idx=*/i, row.uncollected); });
+    row.uncollected.button_idx = i;
+    row.btn_collect.onClick([this, &row] { on_collect_click_fn_(row.uncollected); });
   }
 }
 
@@ -47,12 +47,13 @@ void Dialog_Achievements::showPage(std::uint32_t page) {
 // Shows the achievements of one tier: a column for each of the page's four categories.
 void Dialog_Achievements::showRow(std::uint32_t page, std::uint32_t tier) {
   Row& row = rows_[tier];
-  row.row_index = page * AchievementsSet::TIERS + tier;
-  const core::Text& row_title = AchievementsSet::row_titles[row.row_index];
+  Rewards& uncollected = row.uncollected;
+  uncollected.row_index = page * AchievementsSet::TIERS + tier;
+  const core::Text& row_title = AchievementsSet::row_titles[uncollected.row_index];
   row.lbl_category.setText(runtime::capitalized(gui.language.tr(row_title)));  // such as "Pennants"
 
   const bool is_own = player_->qvuid() == session_->user.qvuid();
-  row.uncollected.clear();
+  uncollected.columns.clear();
   for (std::uint32_t column = 0; column < AchievementsSet::COLUMNS; ++column) {
     const std::uint32_t category = page * AchievementsSet::COLUMNS + column;
     const std::uint32_t bit = AchievementsSet::bitOf(category, tier);
@@ -61,7 +62,7 @@ void Dialog_Achievements::showRow(std::uint32_t page, std::uint32_t tier) {
 
     // Collecting a reward gives the player an item that marks it as collected.
     const bool is_collected = player_->inventoryGenericItem(AchievementsSet::rewardOf(bit));
-    if (is_earned && is_own && !is_collected) row.uncollected.push_back(column);
+    if (is_earned && is_own && !is_collected) uncollected.columns.push_back(column);
   }
   showReward(row);
   row.btn_collect.alpha = is_own ? 1 : 0.3;
@@ -69,12 +70,13 @@ void Dialog_Achievements::showRow(std::uint32_t page, std::uint32_t tier) {
 
 // Shows how many emeralds the player can collect from the row.
 void Dialog_Achievements::showReward(Row& row) {
-  const bool is_collectable = !row.uncollected.empty();
+  const Rewards& uncollected = row.uncollected;
+  const bool is_collectable = !uncollected.columns.empty();
   row.btn_collect.setEnabled(is_collectable);
   if (is_collectable) {
     const std::vector<std::uint32_t>& rewards = session_->server_vars.ACHIEVEMENT_REWARDS;  // by row
-    const std::uint32_t reward_of_each = ServerVariables::itemOrZero(rewards, row.row_index);
-    row.lbl_reward.setText(std::to_string(reward_of_each * row.uncollected.size()));
+    const std::uint32_t reward_of_each = ServerVariables::itemOrZero(rewards, uncollected.row_index);
+    row.lbl_reward.setText(std::to_string(reward_of_each * uncollected.columns.size()));
   } else {
     row.lbl_reward.setText("---");
   }

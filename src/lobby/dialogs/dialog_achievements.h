@@ -18,10 +18,13 @@ class User;
 class Dialog_Achievements : public Symbol {
  public:
   explicit Dialog_Achievements(Gui& gui);
-  // Called when the player collects the rewards of a row (0 to 5). `button_idx` is the row's position on the
-  // page, `reward_slots` contains the columns with uncollected rewards.
-  using Collect = std::function<void(std::uint32_t row_index, std::size_t button_idx,
-                                     const std::vector<std::uint32_t>& reward_slots)>;
+  // The rewards that the player collects by a click: all of a row that aren't collected yet.
+  struct Rewards {
+    std::uint32_t row_index = 0;  // 0 to 2 on the first page, 3 to 5 on the second
+    std::vector<std::uint32_t> columns = {};
+    std::size_t button_idx = 0;  // position of the row, and of its button, on the page
+  };
+  using Collect = std::function<void(const Rewards& rewards)>;
   // `session` belongs to the player who opens the dialog. Rewards can only be collected for that player's own
   // achievements.
   void fillup(const User& player, const GameSession& session, Collect on_collect_click_fn);
@@ -36,8 +39,7 @@ class Dialog_Achievements : public Symbol {
     TextField& lbl_reward = row.child("lbl_reward");
     Button& btn_collect = row.child("btn_collect");
     std::array<Symbol*, 4> slots = row.children("wg_slot");
-    std::uint32_t row_index = 0;                  // 0 to 2 on the first page, 3 to 5 on the second
-    std::vector<std::uint32_t> uncollected = {};  // columns
+    Rewards uncollected = {};
   };
   void showPage(std::uint32_t page);
   void showRow(std::uint32_t page, std::uint32_t tier);

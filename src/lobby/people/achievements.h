@@ -1,9 +1,8 @@
-// The achievements of any player. The player's own bring emeralds, once each.
+// The achievements of any player. The player's own bring emeralds, once each. Opened by
+// `Navigator::showAchievements`.
 #pragma once
 
-#include <cstdint>
-#include <vector>
-
+#include "lobby/dialogs/dialog_achievements.h"
 #include "runtime/record.h"
 
 namespace lobby {
@@ -15,16 +14,11 @@ class Achievements {
  public:
   explicit Achievements(Client& client);
   void showAchievements(const User& player);
-  void checkAndPopupLatestAchievements();  // called every frame; shows new achievements one after another
 
  private:
-  void collect(std::uint32_t row_index, std::size_t button_idx,
-               const std::vector<std::uint32_t>& reward_slots);
-  void markAsCollected(std::uint32_t row, const std::vector<std::uint32_t>& columns);
+  void collect(const Dialog_Achievements::Rewards& rewards);
+  void markAsCollected(const Dialog_Achievements::Rewards& rewards);
   void showReward(const runtime::Record& answer);
-  void addGrantedAchievements();
-  void announceAchievement(std::uint32_t bit);
-  void popup(unsigned bit);
 
   Client& client_;
 };
