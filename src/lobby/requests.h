@@ -14,6 +14,7 @@
 
 namespace lobby {
 
+class AwaitedRequest;
 class Client;
 class Unanswered;
 
@@ -94,12 +95,12 @@ class Requests {
   void showFatalNotice(std::string_view title, std::string_view msg, Callback on_close);
 
  private:
-  class AwaitedRequest;
-  std::shared_ptr<AwaitedRequest> startRequest(AnswerCallback callback);
+  template <class Kind>  // AwaitedDecision or AwaitedReport
+  std::shared_ptr<Kind> createAwaited(AnswerCallback callback);
 
   Client& client_;
-  const std::unique_ptr<Unanswered> unanswered_requests_;
-  std::shared_ptr<AwaitedRequest> awaited_request_;
+  const std::unique_ptr<Unanswered> unanswered_;
+  std::shared_ptr<AwaitedRequest> awaited_request_;  // null if the player isn't waiting for one
 };
 
 }  // namespace lobby

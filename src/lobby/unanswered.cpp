@@ -91,7 +91,7 @@ void Unanswered::readStoredRequests() {
   if (given_up_numbers_.size() > max_numbers) {
     given_up_numbers_.erase(given_up_numbers_.begin(), given_up_numbers_.end() - max_numbers);
   }
-  if (!given_up_numbers_.empty()) markSessionStale();  // the update sends them to the server
+  if (!given_up_numbers_.empty()) renewSession();  // the update sends them to the server
 }
 
 // Stores the player's requests for the next run of the program, such as
@@ -155,8 +155,8 @@ Unanswered::Request Unanswered::beginDecision(const std::string& cmd, Record par
     last_decided_at_ = client_.application.clock->unixTime();
     return *unanswered_decision_;  // with the same number, so the server executes it only once
   }
-  giveUpDecision();  // the previous decision
-  return decision;   // stored by `markDecisionSent`
+  cancelUnanswered();  // the previous decision
+  return decision;     // stored by `markDecisionSent`
 }
 
 void Unanswered::markDecisionSent(Request decision) {
@@ -176,7 +176,7 @@ void Unanswered::markDecisionAnswered() {
   // If the session was fetched from the server after the decision was sent, it may already include the gains
   // that the answer's callback is about to add. Then it is fetched once more.
   const bool was_session_renewed = session_renewals_ != renewals_at_sending_;
-  if (was_session_renewed) markSessionStale();
+  if (was_session_renewed) renewSession();
 }
 
 void Unanswered::markBattleStarted() {
@@ -190,11 +190,11 @@ void Unanswered::markBattleEnded() {
   save();
 }
 
-void Unanswered::giveUpDecision() {
+void Unanswered::cancelUnanswered() {
   if (!unanswered_decision_) return;
   given_up_numbers_.push_back(unanswered_decision_->number);  // keeps the server from executing it later
   unanswered_decision_.reset();
-  markSessionStale();  // since it may have been executed already
+  renewSession();  // since it may have been executed already
 }
 
 // The player can repeat an unanswered decision for a minute. After that, the same decision counts as a new
@@ -202,7 +202,7 @@ void Unanswered::giveUpDecision() {
 void Unanswered::giveUpOldDecision() {
   const double now = client_.application.clock->unixTime();
   const bool is_old = now > last_decided_at_ + until_decision_is_old;
-  if (is_old) giveUpDecision();
+  if (is_old) cancelUnanswered();
 }
 
 bool Unanswered::wasJustResumed() const {
@@ -381,7 +381,7 @@ void Unanswered::finishFirstReport(const RecordPtr& answer, bool refused) {
     unseen_rewards_.push_back({.request = report.request, .answer = answer, .is_dialog_open = has_callback});
   }
   save();
-  if (refused || !has_callback) markSessionStale();  // what the report has changed may be missing
+  if (refused || !has_callback) renewSession();  // what the report has changed may be missing
   if (has_callback) report.on_answer(answer, refused);
   sendPending();
 }
@@ -394,7 +394,7 @@ void Unanswered::fetchOwnData() {
   const bool was_stale = is_session_stale_;
   is_session_stale_ = false;  // set again if the session becomes stale before the answer arrives
   const auto repeat_later = [this, was_stale] {
-    if (was_stale) markSessionStale();  // a scheduled update remains scheduled until `finishRenewal`
+    if (was_stale) renewSession();  // a scheduled update remains scheduled until `finishRenewal`
   };
   const auto handle_answer = [=, this](const RecordPtr& data, bool refused) {
     const bool is_connection_lost = !data && !refused;

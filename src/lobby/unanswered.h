@@ -43,7 +43,7 @@ class Unanswered {
   // game is closed before the battle ends.
   void markBattleStarted();
   void markBattleEnded();
-  void giveUpDecision();
+  void cancelUnanswered();
 
   using AnswerCallback = std::function<void(const runtime::RecordPtr& answer, bool refused)>;
   // For what has already happened: the request is repeated until the server answers, if necessary in the next
@@ -57,7 +57,7 @@ class Unanswered {
   bool isSynced() const;
   bool isSending() const { return sent_request_.sent(); }  // whether one of these requests is running
   bool wasJustResumed() const;  // true shortly after standby, while the connection is restored
-  void markSessionStale() { is_session_stale_ = true; }  // to be called if the session is out of date
+  void renewSession() { is_session_stale_ = true; }  // to be called if the session is out of date
   // For changes that come with time, such as a new day: updates the session after a random part of the delay,
   // once no request, battle or lesson is running. Requests of the player don't wait for it.
   void renewSessionWhenFree(double max_delay_sec);
