@@ -6,11 +6,12 @@
 #include <functional>
 #include <limits>
 #include <memory>
-#include <nlohmann/json.hpp>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "lobby/stored_requests.h"
+#include "lobby/unseen_rewards.h"
 #include "net/server.h"
 #include "runtime/random.h"
 #include "runtime/signal.h"
@@ -24,14 +25,7 @@ class Unanswered {
  public:
   explicit Unanswered(Client& client);
 
-  struct Request {
-    std::string cmd;
-    runtime::Record params;
-    std::string number;
-
-    bool hasSameContent(const Request& other) const { return cmd == other.cmd && params == other.params; }
-    runtime::Record numberedParams() const;
-  };
+  using Request = NumberedRequest;
 
   // Requests for decisions of the player. If the player repeats an unanswered one, it keeps its number. If
   // the player decides anything else or closes the game, the request is given up: the server is told not to
@@ -90,7 +84,6 @@ class Unanswered {
   bool mustRenewNow() const;
   bool isPlayerIdle() const;
   void notifyOfFailure();
-  void showUnseenReward();
   void save();
 
   Client& client_;
@@ -108,13 +101,7 @@ class Unanswered {
   double scheduled_renewal_at_ = never;  // set by `renewSessionWhenFree`; in milliseconds
   int session_renewals_ = 0;
   std::deque<Report> reports_;  // in chronological order
-  // Rewards that the player hasn't seen yet. If the game is closed now, the next run asks for them again.
-  struct UnseenReward {
-    Request request;
-    runtime::RecordPtr answer;
-    bool is_dialog_open;  // opened by the report's callback, but the game is still in the background
-  };
-  std::deque<UnseenReward> unseen_rewards_;
+  UnseenRewards unseen_rewards_;
   net::SentRequest sent_request_;  // the running request of a report or a renewal
   // When the next request may be sent, and when the last standby ended; in milliseconds
   double next_attempt_at_ = 0, resumed_at_ = -never;
