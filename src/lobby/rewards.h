@@ -71,8 +71,4 @@ void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, cons
 void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,
                                const runtime::Record& answer, std::function<void()> on_close = {});
 
-// Shows rewards that the player missed because the game was closed. `report` contains the parameters of the
-// request that brought them. The player's record contains the rewards already.
-void showUnseenRewards(Client& client, const runtime::Record& report, const runtime::Record& answer);
-
 }  // namespace lobby
