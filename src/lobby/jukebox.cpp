@@ -18,7 +18,7 @@ Jukebox::Jukebox(gui::Gui& gui, std::vector<Track> tracks, double desired_volume
       random_(runtime::PRNG::seededBy(*gui.application.clock)) {}
 
 Jukebox::~Jukebox() {
-  if (!started_) return;
+  if (!playing()) return;
   gui_.loop.task.stop(update_job_);
   if (active_music_chan_) gui_.sounds.TerminateChannel(active_music_chan_);
 }
@@ -38,32 +38,31 @@ std::unique_ptr<Jukebox> Jukebox::play(gui::Gui& gui, const std::string& file, d
 }
 
 void Jukebox::start() {
-  ASSERT(!started_ && !stopping_, "the music is already playing");
-  started_ = true;
+  ASSERT(!playing(), "the music is already playing");
+  state_ = State::playing;
   playTrack(takeNext());
   update_job_ = gui_.loop.task.runEachFrame([this] { return update(); });
 }
 
 void Jukebox::mute() {
-  if (started_ && !stopping_) fading_.setTarget(0);
+  if (state_ == State::playing) fading_.setTarget(0);
 }
 void Jukebox::unmute() {
-  if (started_ && !stopping_) fading_.setTarget(1);
+  if (state_ == State::playing) fading_.setTarget(1);
 }
 void Jukebox::stop() {
-  if (!started_ || stopping_) return;
+  if (state_ != State::playing) return;
   fading_.setTarget(0);
-  stopping_ = true;
+  state_ = State::ending;
 }
 
 // Called once a frame. Returns false when the music has ended.
 bool Jukebox::update() {
-  const bool has_faded_out = stopping_ && fading_.value() == 0;
+  const bool has_faded_out = state_ == State::ending && fading_.value() == 0;
   if (has_faded_out) {
     if (active_music_chan_) gui_.sounds.TerminateChannel(active_music_chan_);
     active_music_chan_ = nullptr;
-    started_ = false;
-    stopping_ = false;
+    state_ = State::silent;
     return false;
   }
   if (active_music_chan_) {
@@ -74,7 +73,7 @@ bool Jukebox::update() {
 }
 
 double Jukebox::currentVolume() {
-  if (!started_) return 0;
+  if (!playing()) return 0;
   return fading_.value() * max_volume_;
 }
 
@@ -98,7 +97,7 @@ void Jukebox::playTrack(Track track) {
 
 // Plays one of the current track's loops, and then calls `loopEnded`.
 void Jukebox::playLoop() {
-  if (stopping_) return;
+  if (state_ == State::ending) return;
   const std::size_t loop = chooseLoop();
   ++current_.times_played[loop];
 

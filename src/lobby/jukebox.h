@@ -24,9 +24,10 @@ class Jukebox {
   void start();
   void mute(), unmute();  // fade within two seconds; do nothing if no music is playing
   void stop();            // fades out and ends
-  bool playing() const { return started_; }
+  bool playing() const { return state_ != State::silent; }  // also while it fades out
 
  private:
+  enum class State { silent, playing, ending };
   struct CurrentTrack {
     Track loops;
     std::vector<int> times_played;   // how often each loop has been started
@@ -49,7 +50,7 @@ class Jukebox {
   core::EaseNumber fading_;  // factor of the volume; 0 while muted
   runtime::PRNG random_;
   CurrentTrack current_;
-  bool started_ = false, stopping_ = false;
+  State state_ = State::silent;
   std::string update_job_;  // name of the job that calls `update`
   gui::SoundManager::Channel active_music_chan_;
 };
