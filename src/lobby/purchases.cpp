@@ -91,46 +91,29 @@ void Purchases::offerScrolls(std::uint32_t missing) {
   client_.requests.showConfirmationBox(language.tr(captions::attention), question, on_answer);
 }
 
-// Offers to open the shop's chests, which contain coins. `callback` is called when the shop has closed, or at
-// once if the player doesn't want to open it.
-void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing,
-                           std::function<void(bool may_go_on)> callback) {
-  const auto on_answer = [this, price, callback = std::move(callback)](bool yes) {
-    client_.track.CustomEvent(yes ? Metric::COINS_PROPOSITION_ACCEPTED : Metric::COINS_PROPOSITION_DENIED);
-    if (!yes) return callback(false);
-    const auto continue_purchase = [this, price, callback] {
-      const bool has_enough = client_.session->user.softCurrency() >= price;
-      callback(has_enough);
-    };
-    const runtime::Done on_shop_closed = continueOnceIdle(client_, continue_purchase);
-    client_.navigator.showShop(ShopItemType::CATEGORY_CHESTS, on_shop_closed);
-  };
-
+// The shop's chests contain coins.
+void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing, const ResultCallback& callback) {
   const core::Language& language = client_.language;
   const std::string amount = core::FormatVerbalPrice(
       language, CurrencyType::CURRENCY_COINS, static_cast<std::int32_t>(missing), GrammaticalCase::genitive);
   const std::string question = language.tr(
       "Вам не хватает %1. Их можно получить из сундуков в магазине. Хотите их открыть?",
       "You are %1 short. Treasure chests in the Magic Shop hold coins. Do you want to get some?", {amount});
-  client_.requests.showConfirmationBox(language.tr(captions::failure), question, on_answer);
+  const auto open_shop = [this](const runtime::Done& on_closed) {
+    client_.navigator.showShop(ShopItemType::CATEGORY_CHESTS, on_closed);
+  };
+  offerMore(question,
+            {.price = price,
+             .currency = CurrencyType::CURRENCY_COINS,
+             .accepted = Metric::COINS_PROPOSITION_ACCEPTED,
+             .denied = Metric::COINS_PROPOSITION_DENIED,
+             .open = open_shop},
+            callback);
 }
 
-// Offers to open the bank, which sells emeralds. `callback` is called when the bank has closed, or at once if
-// the player doesn't want to open it.
-void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing,
-                              std::function<void(bool may_go_on)> callback, BankEvents events) {
-  const auto on_answer = [this, price, events, callback = std::move(callback)](bool yes) {
-    client_.track.CustomEvent(yes ? Metric::EMERALDS_PROPOSITION_ACCEPTED
-                                  : Metric::EMERALDS_PROPOSITION_DENIED);
-    if (!yes) return callback(false);
-    const auto continue_purchase = [this, price, callback] {
-      const bool has_enough = client_.session->user.hardCurrency() >= price;
-      callback(has_enough);
-    };
-    const runtime::Done on_bank_closed = continueOnceIdle(client_, continue_purchase);
-    client_.navigator.showBank(on_bank_closed, events);
-  };
-
+// The bank sells emeralds.
+void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing, const ResultCallback& callback,
+                              BankEvents events) {
   const core::Language& language = client_.language;
   const auto in_words = [&](std::uint32_t amount, GrammaticalCase grammatical_case) {
     return core::FormatVerbalPrice(language, CurrencyType::CURRENCY_EMERALDS,
@@ -142,7 +125,31 @@ void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing,
       language.tr("Вам не хватает %1, чтобы оплатить счет в %2. Пополнить счет прямо сейчас?",
                   "You are %1 short of the price of %2. Do you want to get more now?",
                   {missing_emeralds, needed_emeralds});
-  client_.requests.showConfirmationBox(language.tr(captions::failure), question, on_answer);
+  const auto open_bank = [this, events](const runtime::Done& on_closed) {
+    client_.navigator.showBank(on_closed, events);
+  };
+  offerMore(question,
+            {.price = price,
+             .currency = CurrencyType::CURRENCY_EMERALDS,
+             .accepted = Metric::EMERALDS_PROPOSITION_ACCEPTED,
+             .denied = Metric::EMERALDS_PROPOSITION_DENIED,
+             .open = open_bank},
+            callback);
+}
+
+// Asks whether to open the shop. `callback` is called when the shop has closed, or at once if the player
+// doesn't want to open it.
+void Purchases::offerMore(const std::string& question, const Offer& offer, const ResultCallback& callback) {
+  const auto on_answer = [this, offer, callback](bool yes) {
+    client_.track.CustomEvent(yes ? offer.accepted : offer.denied);
+    if (!yes) return callback(false);
+    const auto continue_purchase = [this, offer, callback] {
+      const bool has_enough = client_.session->user.getCurrency(offer.currency) >= offer.price;
+      callback(has_enough);
+    };
+    offer.open(/*on_closed=*/continueOnceIdle(client_, continue_purchase));
+  };
+  client_.requests.showConfirmationBox(client_.language.tr(captions::failure), question, on_answer);
 }
 
 }  // namespace lobby

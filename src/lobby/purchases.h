@@ -26,11 +26,19 @@ class Purchases {
                                 BankEvents events = {});
 
  private:
+  using ResultCallback = std::function<void(bool may_go_on)>;
+  // A shop in which the player can get the coins or emeralds that are missing for a purchase
+  struct Offer {
+    std::uint32_t price, currency;          // of the purchase
+    platform::Metric::Id accepted, denied;  // reported to analytics
+    std::function<void(const runtime::Done& on_closed)> open;
+  };
   void explainShortage(const char* resource, std::uint32_t missing, const core::Text& text);
-  void offerCoins(std::uint32_t price, std::uint32_t missing, std::function<void(bool may_go_on)> callback);
   void offerScrolls(std::uint32_t missing);
-  void offerEmeralds(std::uint32_t price, std::uint32_t missing, std::function<void(bool may_go_on)> callback,
+  void offerCoins(std::uint32_t price, std::uint32_t missing, const ResultCallback& callback);
+  void offerEmeralds(std::uint32_t price, std::uint32_t missing, const ResultCallback& callback,
                      BankEvents events);
+  void offerMore(const std::string& question, const Offer& offer, const ResultCallback& callback);
 
   Client& client_;
 };
