@@ -11,64 +11,80 @@ namespace lobby {
 
 static constexpr double video_length = 5000;  // milliseconds
 
-// Called when the player has accepted a video. Shows some text instead, with a timer and a button for
-// closing.
+// Some text in place of a video, with a timer and a button for closing.
+class TestAdverts::Video : public runtime::Container {
+ public:
+  // `on_end` is called once, and has to remove this object.
+  Video(Client& client, std::function<void(bool watched)> on_end)
+      : client_(client),
+        on_end_(std::move(on_end)),
+        background_(make<runtime::Shape>()),
+        content_(make<gui::Symbol>(client.gui, "test_video")),
+        ends_at_(client.application.clock->milliseconds() + video_length) {
+    layout();
+    runtime::Stage& stage = client.application.stage;
+    const auto on_close = [this](const runtime::PointerEvent&) { end(/*watched=*/false); };
+    listeners_.push_back(stage.resized.add([this] { layout(); }));
+    listeners_.push_back(gui::addClickListener(client.gui, content_.button("btn_close"), on_close));
+    listeners_.push_back(stage.frame.add([this](double) { updateTimer(); }));
+  }
+
+ private:
+  // Called at first and whenever the window's size has changed.
+  void layout() {
+    const double width = client_.application.stage.stageWidth();
+    const double height = client_.application.stage.stageHeight();
+    background_.clear();
+    background_.rectangle({0, 0, width, height}, /*color=*/0x10141C);
+    fitIntoStage(content_, client_.application.stage);
+  }
+
+  void updateTimer() {
+    const double time_left = ends_at_ - client_.application.clock->milliseconds();
+    if (time_left <= 0) return end(/*watched=*/true);
+    const int seconds_left = static_cast<int>(std::ceil(time_left / 1000));
+    content_.textField("lbl_timer").setText(std::to_string(seconds_left));
+  }
+
+  void end(bool watched) {
+    listeners_.clear();  // now, because this object is only destroyed when the turn ends
+    on_end_(watched);
+  }
+
+  Client& client_;
+  const std::function<void(bool watched)> on_end_;
+  runtime::Shape& background_;
+  gui::Symbol& content_;
+  const double ends_at_;  // in milliseconds of the device's clock
+  std::vector<runtime::Listener> listeners_;
+};
+
+// Called when the player has accepted a video.
 void TestAdverts::startRewardedVideo(std::function<void(bool)> callback) {
-  on_end_ = std::move(callback);
   client_.frame.player_waits = true;
-  ends_at_ = client_.application.clock->milliseconds() + video_length;
-
-  video_ = std::make_shared<runtime::Container>();
-  background_ = std::make_shared<runtime::Shape>();
-  content_ = std::make_shared<gui::Symbol>(client_.gui, "test_video");
-  video_->addChild(background_);
-  video_->addChild(content_);
-  runtime::Stage& stage = client_.application.stage;
-  stage.addChild(video_);
-  layout();
-
-  const auto on_close = [this](const runtime::PointerEvent&) { end(/*watched=*/false); };
-  resize_listener_ = stage.resized.add([this] { layout(); });
-  close_listener_ = gui::addClickListener(client_.gui, content_->button("btn_close"), on_close);
-  frame_listener_ = stage.frame.add([this](double) { updateTimer(); });
+  const auto on_end = [this, callback = std::move(callback)](bool watched) {
+    client_.frame.player_waits = false;
+    video_->removeFromParent();
+    client_.application.destroyLater(std::exchange(video_, nullptr));
+    if (watched) {
+      payReward(callback);
+    } else {
+      callback(false);
+    }
+  };
+  video_ = std::make_shared<Video>(client_, on_end);
+  client_.application.stage.addChild(video_);
 }
 
-// Called in each frame of the video. Ends it when its time is over.
-void TestAdverts::updateTimer() {
-  const double time_left = ends_at_ - client_.application.clock->milliseconds();
-  if (time_left <= 0) return end(/*watched=*/true);
-  const int seconds_left = static_cast<int>(std::ceil(time_left / 1000));
-  content_->textField("lbl_timer").setText(std::to_string(seconds_left));
-}
-
-// Called at first and whenever the window's size has changed.
-void TestAdverts::layout() {
-  const double width = client_.application.stage.stageWidth();
-  const double height = client_.application.stage.stageHeight();
-  background_->clear();
-  background_->rectangle({0, 0, width, height}, /*color=*/0x10141C);
-  fitIntoStage(*content_, client_.application.stage);
-}
-
-// Closes the video. If the player has watched all of it, the reward follows.
-void TestAdverts::end(bool watched) {
-  client_.frame.player_waits = false;
-  frame_listener_.remove();
-  resize_listener_.remove();
-  close_listener_.remove();
-  video_->removeFromParent();
-  client_.application.destroyLater(std::exchange(video_, nullptr));  // its close button may be calling this
-
-  const auto on_end = std::exchange(on_end_, {});
-  if (!watched) return on_end(false);
-
-  // The test store credits the reward like a purchase. The payload tells the server which player gets it.
+// The test store credits the reward like a purchase.
+void TestAdverts::payReward(const std::function<void(bool)>& callback) {
+  // The payload tells the server which player gets the reward.
   const std::uint32_t login_platform = client_.launcher.currentAccount()->login_api->loginPlatform();
   const std::string& uid = client_.session->user_profile.uid;
   const std::string payload = platform::InappPurchaseAttachment::MakePayload(login_platform, uid);
-  const auto on_paid = [on_end](const std::string* receipt) {
+  const auto on_paid = [callback](const std::string* receipt) {
     const bool is_rewarded = receipt != nullptr;
-    on_end(is_rewarded);
+    callback(is_rewarded);
   };
   store_.pay("video", payload, on_paid);
 }

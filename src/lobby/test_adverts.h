@@ -1,12 +1,12 @@
 // Simulates an advertisement service, so that videos and banners can be tried on a computer.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "gui/symbol.h"
 #include "platform/ads_manager.h"
 #include "platform/test_store.h"
-#include "runtime/shape.h"
 
 namespace lobby {
 
@@ -26,20 +26,13 @@ class TestAdverts : public platform::IAdsManagerAPI {
   }
 
  private:
-  void layout();
-  void updateTimer();
-  void end(bool watched);
+  class Video;
+  void payReward(const std::function<void(bool)>& callback);
 
   Client& client_;
-  // Used to report watched videos to the server, in the same way as payments.
   platform::TestStore& store_;
-  std::shared_ptr<runtime::Container> video_;  // contains the two objects below; null if no video is running
-  std::shared_ptr<runtime::Shape> background_;
-  std::shared_ptr<gui::Symbol> content_;
+  std::shared_ptr<runtime::Container> video_;  // null if no video is running
   std::shared_ptr<gui::Symbol> banner_;
-  double ends_at_ = 0;  // when the video ends, in milliseconds of the device's clock
-  std::function<void(bool watched)> on_end_;
-  runtime::Listener frame_listener_, resize_listener_, close_listener_;
 };
 
 }  // namespace lobby
