@@ -17,8 +17,6 @@
 namespace lobby {
 
 using gui::DisplayObjectStackController, gui::InterstitialEffect, gui::LAYER, gui::Symbol;
-using platform::StaticConfig::DESIGNTIME_ASPECT, platform::StaticConfig::DESIGNTIME_HEIGHT;
-using runtime::Rectangle;
 
 static constexpr double fade_duration = 0.7, fade_duration_on_steam = 0.05, music_volume = 0.65;
 
@@ -189,7 +187,7 @@ bool Frame::isOpen(std::string_view screen) const {
 void Frame::showScreen(Screen& screen, ViewCallbacks callbacks) {
   const auto fill_and_layout = [this, &screen, fill = std::move(callbacks.fill)] {
     if (fill) fill();
-    layoutScreen(screen);
+    layout_.layoutScreen(screen);
   };
   callbacks.fill = fill_and_layout;
 
@@ -298,21 +296,10 @@ Screen* Frame::screen() const { return dynamic_cast<Screen*>(screen_stack_->obje
 
 // The display
 
-// Determines which part of the stage screens may use. They are 16:9 at most; on wider displays the background
-// fills the sides.
 void Frame::recomputeVirtualViewport(int width, int height) {
   constexpr std::array<unsigned, 4> no_insets{};
   safe_area_insets = client_.device.safeAreaInsets().value_or(no_insets);
-  const double left = safe_area_insets[0];
-  const double top = safe_area_insets[1];
-  const double right = safe_area_insets[2];
-  const double bottom = safe_area_insets[3];
-  safe_area_ = {left, top, width - left - right, height - top - bottom};
-
-  const double widest_screen = safe_area_.height * DESIGNTIME_ASPECT;
-  const double screen_width = std::min(safe_area_.width, widest_screen);
-  const double margin = (safe_area_.width - screen_width) / 2;  // on both sides
-  virtual_viewport_ = {safe_area_.x + margin, safe_area_.y, screen_width, safe_area_.height};
+  layout_ = DisplayLayout(width, height, safe_area_insets);
 }
 
 // Larger stages get a lower quality, because they have more pixels to draw.
@@ -329,44 +316,14 @@ void Frame::layoutGUI(int width, int height) {
   recomputeVirtualViewport(width, height);
   wg_background_->setWidth(width);
   wg_background_->setHeight(height);
-  layoutTopPanel();
-  for (Stack::Element* screen : screen_stack_->objectsStack()) layoutScreen(dynamic_cast<Screen&>(*screen));
+  layout_.layoutTopPanel(client_.screens.get<Panel_LobbyTop>());
+  for (Stack::Element* screen : screen_stack_->objectsStack()) {
+    layout_.layoutScreen(dynamic_cast<Screen&>(*screen));
+  }
 
   const double scale_of_dialogs = core::EvalGlobalScaleFactor(height, client_.application.device.dotsPerInch);
   dialogs_stack_->setGlobalScale(scale_of_dialogs);
   dialogs_stack_->onResize(width, height);
-}
-
-// The panel's layout is 1280 units wide. On a display of 2400 x 1080 pixels, a unit has 1.5 pixels, and the
-// panel is stretched to 1600 units. On displays narrower than 16:9, it keeps 1280 units, which are smaller.
-void Frame::layoutTopPanel() {
-  Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
-  const double layout_width = panel.bounds().x + panel.bounds().width;  // `stretch` doesn't change it
-  const bool is_display_narrow = safe_area_.width < safe_area_.height * DESIGNTIME_ASPECT;
-  double pixels_per_unit = safe_area_.width / layout_width;
-  double panel_width = layout_width;  // in units
-  if (!is_display_narrow) {
-    pixels_per_unit = safe_area_.height / DESIGNTIME_HEIGHT;
-    panel_width = safe_area_.width / pixels_per_unit;
-  }
-
-  // The panel's background also covers the margins outside of the safe area, such as a notch.
-  const double left_margin = safe_area_.x / pixels_per_unit;
-  const double display_width = client_.application.stage.stageWidth() / pixels_per_unit;
-  panel.stretch(panel_width, left_margin, display_width);
-  panel.setScale(pixels_per_unit);
-  panel.setPosition({safe_area_.x, safe_area_.y});
-}
-
-// Scales the screen to the width of the viewport, and lets it arrange its controls for the remaining height.
-void Frame::layoutScreen(Screen& screen) {
-  const Rectangle& bounds = screen.bounds();
-  const double design_width = bounds.x + bounds.width;
-  const double scale = virtual_viewport_.width / design_width;
-  screen.setScale(scale);
-  screen.setPosition({virtual_viewport_.x, virtual_viewport_.y});
-  const double available_height = virtual_viewport_.height / scale;  // in units of the layout
-  screen.layoutControls(available_height);
 }
 
 double Frame::dialogScale() const { return dialogs_stack_->globalScale(); }

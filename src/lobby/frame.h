@@ -10,6 +10,7 @@
 
 #include "gui/display_object_stack_controller.h"
 #include "gui/symbol.h"
+#include "lobby/display_layout.h"
 #include "runtime/signal.h"
 
 namespace gui {
@@ -114,8 +115,6 @@ class Frame {
   void cancelCloseCallbacks();
   void updatePanelAndBackground();  // shows or hides them, as the top screen needs it
   void recomputeVirtualViewport(int width, int height);
-  void layoutScreen(Screen& screen);
-  void layoutTopPanel();
 
   Client& client_;
   std::unique_ptr<Stack> dialogs_stack_, screen_stack_;
@@ -124,7 +123,7 @@ class Frame {
   bool needs_refill_ = false;
   std::shared_ptr<runtime::DisplayObject> wg_background_;
   Stack::Clicks clicks_set_in_advance_;  // click handlers of views that aren't shown yet
-  runtime::Rectangle virtual_viewport_, safe_area_;
+  DisplayLayout layout_;
   std::unique_ptr<Jukebox> lobby_jukebox_;
   std::vector<runtime::Listener> listeners_;
 };
