@@ -295,40 +295,4 @@ void Client::reportError(const std::string& message) {
   track.CustomEvent(Metric::UNCAUGHT_EXCEPTION);
 }
 
-// Callbacks for changes of the player and the clan. The first three are called by the session. The others are
-// called when an answer of the server contains the new value.
-
-void Client::onEarned(const std::string& resource, std::uint32_t amount) {
-  track.CurrencyEarning(resource, amount);
-}
-void Client::onRatingChanged(std::uint32_t rating, std::uint32_t league) {
-  track.RatingGained(rating, league);
-}
-void Client::onLeagueEntered(std::uint32_t league) {
-  funnel.NewStage(MainFunnelStages::LEAGUE_PREFIX + std::to_string(league));
-}
-
-void Client::onUnfetchedMail(bool waiting) {
-  if (session) session->mailbox.has_unfetched_mail = waiting;
-}
-void Client::onPendingHonor(std::uint32_t hundredths) {
-  if (session) session->user.adjustPendingHonor(hundredths);
-}
-// Called for each answer of the server that contains the treasury's balance.
-void Client::onClanTreasury(std::uint32_t coins) {
-  if (!session) return;
-  Clan* clan = session->user_clan();
-  if (!clan) return;
-
-  // The treasury only shrinks when the leader builds something. Other members have to fetch the new data to
-  // see the building.
-  const bool has_leader_built = coins < clan->softcurrency;
-  const bool is_leader = clan->leader_qvuid == session->user.qvuid();
-  clan->softcurrency = coins;
-  if (has_leader_built && !is_leader) requests.renewSessionWhenFree();
-}
-void Client::onAchievements(std::uint32_t mask) {
-  if (session) session->latest_server_achmask = mask;
-}
-
 }  // namespace lobby

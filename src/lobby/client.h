@@ -19,6 +19,7 @@
 #include "lobby/requests.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/screens/screens_and_panels.h"
+#include "lobby/session_news.h"
 #include "net/http.h"
 #include "net/server.h"
 #include "platform/ads_manager.h"
@@ -46,7 +47,7 @@ class PreloaderScreen;
 class RewardedVideos;
 class Tutorial;
 
-class Client : public PlayerNews, public net::AnswerNews {
+class Client {
   // Constructed before the other members, because they query the device.
   std::unique_ptr<platform::LocalExtension> extension_;
 
@@ -79,7 +80,8 @@ class Client : public PlayerNews, public net::AnswerNews {
   core::FrameLoop loop{*application.clock, application.errors};
 
   // The server
-  net::Server server{loop.clock, *this};
+  SessionNews news{*this};
+  net::Server server{loop.clock, news};
 
   // What the player sees
   gui::Gui gui{application, http, loop, language};
@@ -140,14 +142,6 @@ class Client : public PlayerNews, public net::AnswerNews {
   bool canExit() const { return device.os() != platform::OS::IOS; }
 
  private:
-  void onEarned(const std::string& resource, std::uint32_t amount) override;
-  void onRatingChanged(std::uint32_t rating, std::uint32_t league) override;
-  void onLeagueEntered(std::uint32_t league) override;
-  void onUnfetchedMail(bool waiting) override;
-  void onPendingHonor(std::uint32_t hundredths) override;
-  void onClanTreasury(std::uint32_t coins) override;
-  void onAchievements(std::uint32_t mask) override;
-
   void simulateSubscriptions();
   void listenToStage();
   void setDefaultAvatar();

@@ -76,7 +76,7 @@ void Controller::subscribeToChannels() {
 // Replaces the session of the previous login, unless the data are invalid.
 void Controller::beginSession(const platform::SocialNetworkUser& me, const Record& data) {
   const auto session =
-      std::make_shared<GameSession>(client_.loop.clock, client_.language, client_.items, client_,
+      std::make_shared<GameSession>(client_.loop.clock, client_.language, client_.items, client_.news,
                                     client_.application.log, *client_.application.clock);
   session->init(data);  // may throw
   client_.replaceSession(session);
