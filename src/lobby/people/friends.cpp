@@ -21,7 +21,6 @@ Friends::Friends(Client& client) : client_(client) {
 
 // Loading the profiles
 
-// Loads the player's friends from the social network and shows them.
 void Friends::loadSocialUsermaps() {
   platform::ISocialNetworkAPI& network = *client_.launcher.currentAccount()->social_api;
   const std::weak_ptr<GameSession> session = client_.session;
