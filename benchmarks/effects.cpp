@@ -16,7 +16,7 @@ namespace {
 // A mode in which nobody plays, so that the battle doesn't end during the measurement
 struct NobodyPlays : battle::ModeBase {
   using ModeBase::ModeBase;
-  void UseCard(battle::Entity*, const battle::Placement&) override {}
+  void UseCard(battle::Entity&) override {}
 };
 
 }  // namespace

@@ -60,7 +60,7 @@ static void firstTurn(benchmark::State& state) {
     untilBoard += since(start);
 
     while (game.mode->turnsTotal == 0) turn();
-    game.mode->UseCard(game.scene.unitCells.front());
+    game.mode->UseCard(*game.scene.unitCells.front());
     double slowest = 0;
     for (int frame = 0; frame < 300; ++frame) slowest = std::max(slowest, turn());
     worst += slowest;

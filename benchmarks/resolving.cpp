@@ -14,7 +14,7 @@ static void resolve(benchmark::State& state) {
   using namespace battle;
   struct OnlyResolves : ModeBase {
     using ModeBase::ModeBase;
-    void UseCard(Entity*, const Placement&) override {}
+    void UseCard(Entity&) override {}
     void EndCalcs() override { ++passes; }
     int passes = 0;
   };

@@ -60,8 +60,9 @@ class Mode {
   // server's verdict doesn't count.
   virtual bool isAtRest() const = 0;
 
-  // Actions of the players. If `tapped` is null, UseCard makes the opponent's move.
-  virtual void UseCard(Entity* tapped, const Placement& enemysMove = {}) = 0;
+  // Actions of the players
+  virtual void UseCard(Entity& tapped) = 0;           // called when the player has tapped a cell or a card
+  virtual void UseCard(const Placement& /*move*/) {}  // plays a move of the opponent
   virtual void Pass() = 0;
   virtual void Skip() = 0;
   virtual void NextTurn() = 0;

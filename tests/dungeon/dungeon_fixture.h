@@ -186,7 +186,7 @@ struct DungeonTest : BattleTest {
     }
   }
   void tap(Entity& entity) {
-    mode().UseCard(&entity);
+    mode().UseCard(entity);
     waitForPlayersTurn();
   }
   void attack(Unit& target) { tap(target); }

@@ -11,7 +11,7 @@ using testing::IsEmpty;
 struct RunTest : DungeonTest {
   // Leaves by the room's only exit, and waits until the next room is open.
   void leaveRoom() {
-    mode().UseCard(room().exits().at(0));
+    mode().UseCard(*room().exits().at(0));
     wait(0.8);
     waitForPlayersTurn();
   }

@@ -79,7 +79,7 @@ TEST_F(HeroSkillsTest, aChargingKnightPicksUpAPotionBeforePoisonHurtsHim) {
 TEST_F(HeroSkillsTest, deathOfAChargingKnightCausesNoError) {
   enterRoomAs(knight, {"@N..."});
   arm(charge);
-  mode().UseCard(&cell('N'));  // he begins to run
+  mode().UseCard(cell('N'));  // he begins to run
   runFrame();
   hero().DecreaseHP(hero().health);  // a saw can kill him, for example
   wait(2);

@@ -134,7 +134,7 @@ TEST_F(TrapsTest, anArrowHitsAtAnyFrameRate) {
     stepRightOrBack();  // traps do no damage in the first turn
     const int health = hero().health;
 
-    mode().UseCard(&cell('@'));  // the hero walks back, then the trap shoots
+    mode().UseCard(cell('@'));  // the hero walks back, then the trap shoots
     for (double passed = 0; passed < 3000; passed += millisecondsPerFrame) runFrame(millisecondsPerFrame);
     EXPECT_EQ(health - hero().health, arrowDamage) << millisecondsPerFrame << " ms per frame";
     game->ClearAll();

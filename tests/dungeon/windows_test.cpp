@@ -182,7 +182,7 @@ TEST_F(DungeonWindowsTest, anArmedSkillCantBeDisarmedWhileTheHeroWalks) {
   UIButton& button = *skillButtons().at(skill);
   tapButton(button);  // arms the skill
 
-  mode().UseCard(&cell('N'));  // the hero begins to walk
+  mode().UseCard(cell('N'));  // the hero begins to walk
   runFrame();
   tapButton(button);
   EXPECT_EQ(mode().skills.armedSlot(), skill);

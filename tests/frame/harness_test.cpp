@@ -100,7 +100,7 @@ TEST_F(HarnessTest, playedCardAppearsInTheGameOfTheOpponent) {
   constexpr int cellIndex = 3;
   CardObject& card = *one.game().gui.myHub->list[0];
   one.game().gui.myHub->SelectCard(&card);
-  one.game().mode->UseCard(one.game().scene.unitCells[cellIndex]);
+  one.game().mode->UseCard(*one.game().scene.unitCells[cellIndex]);
 
   const CardCell& sameCell = *two.game().scene.unitCells[cellIndex];
   ASSERT_TRUE(runUntil([&] { return sameCell.childCard; }));

@@ -93,7 +93,7 @@ struct RaidTest : HudTest {
   // Places a card in each of the three rows, after which the units fight.
   void playFirstRound() {
     for (const double y : {-360, 0, 360}) {
-      game().mode->UseCard(playersCellInRow(y));  // places the selected card, and selects the next one
+      game().mode->UseCard(*playersCellInRow(y));  // places the selected card, and selects the next one
       wait(2);
     }
     ASSERT_FALSE(canPlay()) << "the first round should be over";

@@ -31,7 +31,7 @@ using namespace battle;
 // A battle in which nobody plays cards
 struct IdleMode : ModeBase {
   using ModeBase::ModeBase;
-  void UseCard(Entity*, const Placement&) override {}
+  void UseCard(Entity&) override {}
 };
 
 // The units on which effects are shown: in a duel two allies and an enemy side by side, in the dungeon a hero

@@ -119,7 +119,7 @@ void AI::UseAnyUnit(CardObject* preferredCard) {
 
 void AI::UseCard(const Placement& move) {
   isFirstTurn_ = false;
-  game_.mode->UseCard(/*tapped=*/nullptr, move);  // null, because the player has tapped nothing
+  game_.mode->UseCard(move);
 }
 
 // Places the preferred unit, or another one if it is null or doesn't fit anywhere.

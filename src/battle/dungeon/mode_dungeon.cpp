@@ -82,10 +82,10 @@ bool ModeDungeon::isAtRest() const {
 }
 
 // Called when the player has tapped something on the board.
-void ModeDungeon::UseCard(Entity* tapped, const Placement&) {
-  if (!tapped || isEnded) return;
+void ModeDungeon::UseCard(Entity& tapped) {
+  if (isEnded) return;
   const bool isHeroInRoom = room_ && room_->playerUnit();
-  if (isHeroInRoom) room_->playerPhase.HandleTap(*tapped);
+  if (isHeroInRoom) room_->playerPhase.HandleTap(tapped);
 }
 
 // Rooms

@@ -26,7 +26,7 @@ class ModeDungeon : public ModeBase {
   void Clear() override;
   void StageResized() override;
   bool isAtRest() const override;
-  void UseCard(Entity* tapped, const Placement& enemysMove = {}) override;
+  void UseCard(Entity& tapped) override;
 
   // The run
   const Dungeon dungeon;

@@ -109,7 +109,7 @@ void Taps::StageTouched(Entity* tapped) {
     const bool canPlaySelected = selected && selected->canBePlaced;
     if (hand && !canPlaySelected) return;
   }
-  game_.mode->UseCard(tapped);
+  game_.mode->UseCard(*tapped);
 }
 
 }  // namespace battle

@@ -69,8 +69,8 @@ void ModeMortal::ContinueBattle() {
 
 // Called when the player has tapped something on the board. Plays the selected card there if that is
 // possible.
-void ModeMortal::UseCard(Entity* tapped, const Placement&) {
-  CardCell* cell = CheckCellAccessibility(tapped);
+void ModeMortal::UseCard(Entity& tapped) {
+  CardCell* cell = CheckCellAccessibility(&tapped);
   if (!cell) return;
   UICardsHub& hand = *game.gui.myHub;
   Place(*hand.currentSelected, *cell, {.canGetCardFromDeck = false});

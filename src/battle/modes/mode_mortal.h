@@ -10,7 +10,7 @@ class ModeMortal : public ModeBase {
   using ModeBase::ModeBase;
 
   void Start() override;
-  void UseCard(Entity* tapped, const Placement& enemysMove = {}) override;
+  void UseCard(Entity& tapped) override;
   void NextTurn() override;
   void ContinueBattle() override;
 

@@ -131,8 +131,8 @@ void ModePower::EndTrial() {
 
 // Called when the player has tapped something on the board. Places the selected unit there if that is
 // possible.
-void ModePower::UseCard(Entity* tapped, const Placement&) {
-  CardCell* cell = CheckCellAccessibility(tapped);
+void ModePower::UseCard(Entity& tapped) {
+  CardCell* cell = CheckCellAccessibility(&tapped);
   if (!cell) return;
   UICardsHub& hand = *game.gui.myHub;
   auto* unit = dynamic_cast<CardObjectUnit*>(hand.currentSelected);

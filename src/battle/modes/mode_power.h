@@ -14,7 +14,7 @@ class ModePower : public ModeBase {
   void Start() override;
   void Clear() override;
   void StageResized() override;
-  void UseCard(Entity* tapped, const Placement& enemysMove = {}) override;
+  void UseCard(Entity& tapped) override;
   void NextTurn() override;
   void ContinueBattle() override;
 

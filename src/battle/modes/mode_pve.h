@@ -13,7 +13,8 @@ class ModePVE : public ModeDuel {
 
   void Start() override;
   void Clear() override;
-  void UseCard(Entity* tapped, const Placement& enemysMove = {}) override;
+  void UseCard(Entity& tapped) override;
+  void UseCard(const Placement& move) override;
   void Pass() override;
   void Skip() override;
   void NextTurn() override;
@@ -26,8 +27,6 @@ class ModePVE : public ModeDuel {
   runtime::RecordPtr ResultRecord(const std::string& result) const override;
 
  private:
-  void PlayPlayersCard(Entity& tapped);
-  void PlayEnemysCard(const Placement& move);
   void AddToDuelRecord(const CardInfo& playedCard);
   void PlaceAndReport(CardObject& card, CardCell& cell);
   bool hasSkippedTooOften() const;

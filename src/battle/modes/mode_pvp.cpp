@@ -45,20 +45,9 @@ void ModePVP::Clear() {
 
 // Turns
 
-// Called when the player has tapped something on the board, and when a valid move of the opponent has
-// arrived.
-void ModePVP::UseCard(Entity* tapped, const Placement& enemysMove) {
-  const bool isEnemysMove = enemysMove.enemyCard != nullptr;
-  if (isEnemysMove) {
-    PlaceFromHand(*enemysMove.enemyCard, *enemysMove.targetCell, thenDraw(enemysMove.addedCard));
-  } else {
-    PlayPlayersCard(tapped);
-  }
-}
-
 // Plays the selected card if the player has tapped a place where it can go, and sends the move to the server.
-void ModePVP::PlayPlayersCard(Entity* tapped) {
-  CardCell* cell = CheckCellAccessibility(tapped);
+void ModePVP::UseCard(Entity& tapped) {
+  CardCell* cell = CheckCellAccessibility(&tapped);
   if (!cell) return;
   CardObject& card = *game.gui.myHub->currentSelected;  // not null: CheckCellAccessibility has checked this
   bridge::LobbyConnection::Move report = PlaceFromHand(card, *cell);
@@ -175,6 +164,11 @@ bool ModePVP::CanPlay(const bridge::EnemyTurn& move, const CardObject& card, Car
   return battle::CheckCellAccessibility(card, target) != nullptr;
 }
 
+// Plays a move of the opponent that EnemyMove has checked.
+void ModePVP::UseCard(const Placement& move) {
+  PlaceFromHand(*move.enemyCard, *move.targetCell, thenDraw(move.addedCard));
+}
+
 // Plays the opponent's move. The server can't check moves, since it has no board. If the move is impossible
 // here, this is reported to the server.
 void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
@@ -193,8 +187,7 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
     CardObject* card = cardInHand(hand, move.card_id, move.card_index);
     CardCell* cell = cellByID(move.cell_id);
     if (!card || !CanPlay(move, *card, cell) || !canDraw) return ReportImpossibleMove(move);
-    const Placement placement{.targetCell = cell, .enemyCard = card, .addedCard = drawn};
-    UseCard(/*tapped=*/nullptr, placement);
+    UseCard(Placement{.targetCell = cell, .enemyCard = card, .addedCard = drawn});
   }
 }
 

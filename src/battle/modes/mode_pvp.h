@@ -12,7 +12,8 @@ class ModePVP : public ModeDuel {
 
   void Start() override;
   void Clear() override;
-  void UseCard(Entity* tapped, const Placement& enemysMove = {}) override;
+  void UseCard(Entity& tapped) override;
+  void UseCard(const Placement& move) override;
   void Pass() override;
   void Skip() override;
   void NextTurn() override;
@@ -21,7 +22,6 @@ class ModePVP : public ModeDuel {
 
  private:
   const CardInfo* RandomCardOfDeck() const;
-  void PlayPlayersCard(Entity* tapped);
   virtual int sideOfReceivedMove() const { return 1; }  // the side whose moves the lobby sends
   void EnemyMove(const bridge::EnemyTurn& move) override;
   bool isInDeck(const CardInfo& card, int side) const;

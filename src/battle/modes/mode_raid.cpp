@@ -125,8 +125,8 @@ void ModeRaid::NextTurn() {
 
 // Called when the player has tapped something on the board. Places the selected card there if that is
 // possible.
-void ModeRaid::UseCard(Entity* tapped, const Placement&) {
-  CardCell* cell = CheckCellAccessibility(tapped);
+void ModeRaid::UseCard(Entity& tapped) {
+  CardCell* cell = CheckCellAccessibility(&tapped);
   if (!cell) return;
   CardObject& card = *game.gui.myHub->currentSelected;  // not null: CheckCellAccessibility has checked this
   ++playerCardsCount_;

@@ -12,7 +12,7 @@ class ModeRaid : public ModeBase {
   void CreateField() override;
   void Start() override;
   void Clear() override;
-  void UseCard(Entity* tapped, const Placement& enemysMove = {}) override;
+  void UseCard(Entity& tapped) override;
   void NextTurn() override;
   void ContinueBattle() override;
   void EndCalcs() override;

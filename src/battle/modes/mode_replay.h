@@ -14,7 +14,7 @@ class ModeReplay : public ModeDuel {
   void Exit() override;
 
   void Start() override;
-  void UseCard(Entity*, const Placement& = {}) override {}  // cards can't be played by tapping
+  void UseCard(Entity& /*tapped*/) override {}  // cards can't be played by tapping
   void NextTurn() override;
   void ContinueBattle() override;
   void Endgame(const std::string&, runtime::RecordPtr = {}, const std::string& = "") override {}

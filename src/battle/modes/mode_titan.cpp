@@ -91,8 +91,8 @@ void ModeTitan::ContinueBattle() {
 
 // Called when the player has tapped something on the board. If it is a target, the titan turns it over and
 // fires at it.
-void ModeTitan::UseCard(Entity* tapped, const Placement&) {
-  auto* target = dynamic_cast<CardObjectUnit*>(tapped);
+void ModeTitan::UseCard(Entity& tapped) {
+  auto* target = dynamic_cast<CardObjectUnit*>(&tapped);
   const bool isTarget = target && !target->isPlayers() && target->hitPoints > 0;
   if (!canFire_ || !isTarget) return;
   isMoveInProgress_ = true;

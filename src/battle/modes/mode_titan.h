@@ -12,7 +12,7 @@ class ModeTitan : public ModeBase {
   using ModeBase::ModeBase;
 
   void Start() override;
-  void UseCard(Entity* tapped, const Placement& enemysMove = {}) override;
+  void UseCard(Entity& tapped) override;
   void ContinueBattle() override;
   void EndCalcs() override;
 

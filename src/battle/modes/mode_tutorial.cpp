@@ -58,9 +58,9 @@ void ModeTutorial::StageResized() {
 
 // Called when the player has tapped something on the board. Plays the selected card there if that is
 // possible.
-void ModeTutorial::UseCard(Entity* tapped, const Placement&) {
-  auto* cell = dynamic_cast<CardCell*>(tapped);
-  const auto* unit = dynamic_cast<CardObjectUnit*>(tapped);
+void ModeTutorial::UseCard(Entity& tapped) {
+  auto* cell = dynamic_cast<CardCell*>(&tapped);
+  const auto* unit = dynamic_cast<CardObjectUnit*>(&tapped);
   const bool canBeArmed = unit && unit->isPlayers() && unit->weaponPower == 0;
   if (canBeArmed) cell = unit->parentCell;  // for the weapon
 

@@ -17,7 +17,7 @@ class ModeTutorial : public ModeBase {
   void Start() override;
   void Clear() override;
   void StageResized() override;
-  void UseCard(Entity* tapped, const Placement& enemysMove = {}) override;
+  void UseCard(Entity& tapped) override;
   void NextTurn() override;
 
  private:

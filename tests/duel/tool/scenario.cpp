@@ -442,7 +442,7 @@ std::string Player::moveEnemy(CardObject& card, CardCell& cell) {
     return "";
   }
   if (!game_.versusAI()) return "side 1 has no moves in this mode";
-  game_.mode->UseCard(/*tapped=*/nullptr, {.targetCell = &cell, .enemyCard = &card});
+  game_.mode->UseCard(Placement{.targetCell = &cell, .enemyCard = &card});
   return "";
 }
 

@@ -150,7 +150,7 @@ std::vector<Offer> Player::offers() const {
 
 void Player::tap(Entity& entity) {
   arena_.game().scene.lastClickedEntity = &entity;
-  mode().UseCard(&entity);
+  mode().UseCard(entity);
 }
 
 void Player::take(const Offer& offer) {
