@@ -61,7 +61,7 @@ void ignoreSpells(CardObjectUnit& unit, const SkillRow&) {
 }
 
 // Removes the spells around the unit from the board.
-void removeSpells(CardObjectUnit& unit, const SkillRow&) {
+void dispelSpells(CardObjectUnit& unit, const SkillRow&) {
   for (CardObjectSpell* spell : spellsAround(unit)) {
     EffectSpellSetup(*spell, spell->position());  // the spell bursts
     unit.game.scene.Remove(spell);
@@ -70,7 +70,7 @@ void removeSpells(CardObjectUnit& unit, const SkillRow&) {
 
 // Adds the power of the spells around the unit to its corners, if they are of its element. They stay on the
 // board.
-void gainPowerOfSpells(CardObjectUnit& unit, const SkillRow&) {
+void devourSpells(CardObjectUnit& unit, const SkillRow&) {
   int gain = 0;
   for (const CardObjectSpell* spell : spellsAround(unit)) {
     const bool isOfOwnElement = spell->cardInfo->element == unit.cardInfo->element;
@@ -81,7 +81,7 @@ void gainPowerOfSpells(CardObjectUnit& unit, const SkillRow&) {
 }
 
 // Replaces each spell around the unit by a tornado of the unit's side with the same power.
-void turnSpellsIntoTornados(CardObjectUnit& unit, const SkillRow&) {
+void recastSpells(CardObjectUnit& unit, const SkillRow&) {
   for (CardObjectSpell* spell : spellsAround(unit)) {
     CardCell& cell = *spell->parentCell;
     const int power = spell->params[0];
@@ -118,7 +118,7 @@ void growByUnits(CardObjectUnit& unit, const SkillRow& settings) {
   growBy(unit, settings.amount * unitsOnBoard);
 }
 
-void growByFreeUnitCells(CardObjectUnit& unit, const SkillRow& settings) {
+void growByRoom(CardObjectUnit& unit, const SkillRow& settings) {
   const int freeCells = countFree(unit.game.scene.unitCells);
   growBy(unit, settings.amount * freeCells);
 }
@@ -128,7 +128,7 @@ void growBySpells(CardObjectUnit& unit, const SkillRow& settings) {
   growBy(unit, settings.amount * spellsOnBoard);
 }
 
-void growByFreeSpellCells(CardObjectUnit& unit, const SkillRow& settings) {
+void growBySpellRoom(CardObjectUnit& unit, const SkillRow& settings) {
   const int freeCells = countFree(unit.game.scene.supportCells);
   growBy(unit, settings.amount * freeCells);
 }
@@ -170,31 +170,29 @@ SkillPtr IgnoreSpells(CardObjectUnit& owner, const SkillRow& row) {
 }
 
 SkillPtr DispelSpells(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, removeSpells);
+  return actingOnce(owner, row, dispelSpells);
 }
 
 SkillPtr DevourSpells(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, gainPowerOfSpells);
+  return actingOnce(owner, row, devourSpells);
 }
 
 SkillPtr RecastSpells(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, turnSpellsIntoTornados);
+  return actingOnce(owner, row, recastSpells);
 }
 
 SkillPtr GrowByUnits(CardObjectUnit& owner, const SkillRow& row) {
   return actingOnce(owner, row, growByUnits);
 }
 
-SkillPtr GrowByRoom(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, growByFreeUnitCells);
-}
+SkillPtr GrowByRoom(CardObjectUnit& owner, const SkillRow& row) { return actingOnce(owner, row, growByRoom); }
 
 SkillPtr GrowBySpells(CardObjectUnit& owner, const SkillRow& row) {
   return actingOnce(owner, row, growBySpells);
 }
 
 SkillPtr GrowBySpellRoom(CardObjectUnit& owner, const SkillRow& row) {
-  return actingOnce(owner, row, growByFreeSpellCells);
+  return actingOnce(owner, row, growBySpellRoom);
 }
 
 SkillPtr EarnCoins(CardObjectUnit& owner, const SkillRow& row) { return actingOnce(owner, row, showCoins); }

@@ -12,7 +12,7 @@ namespace battle {
 
 namespace {
 
-class RageSkill : public Skill {
+class RageAtFoeSkill : public Skill {
  public:
   using Skill::Skill;
 
@@ -55,7 +55,7 @@ class RageSkill : public Skill {
   }
 };
 
-class HealingSkill : public Skill {
+class HealByBeatingSkill : public Skill {
  public:
   using Skill::Skill;
 
@@ -100,10 +100,10 @@ class HealingSkill : public Skill {
 
 }  // namespace
 
-SkillPtr RageAtFoe(CardObjectUnit& owner, const SkillRow& row) { return create<RageSkill>(owner, row); }
+SkillPtr RageAtFoe(CardObjectUnit& owner, const SkillRow& row) { return create<RageAtFoeSkill>(owner, row); }
 
 SkillPtr HealByBeating(CardObjectUnit& owner, const SkillRow& row) {
-  return create<HealingSkill>(owner, row);
+  return create<HealByBeatingSkill>(owner, row);
 }
 
 }  // namespace battle

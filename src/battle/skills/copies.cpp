@@ -64,7 +64,7 @@ class CopyNextToUnitSkill : public CopyNearby {
   }
 };
 
-class SplittingSkill : public Skill {
+class SplitInTwoSkill : public Skill {
  public:
   using Skill::Skill;
 
@@ -121,7 +121,7 @@ class SplittingSkill : public Skill {
   std::size_t copiesInFlight_ = 0;
 };
 
-class CopierOntoBeaten : public Skill {
+class CopyOntoBeatenSkill : public Skill {
  public:
   using Skill::Skill;
 
@@ -164,10 +164,12 @@ SkillPtr CopyNextToUnit(CardObjectUnit& owner, const SkillRow& row) {
   return create<CopyNextToUnitSkill>(owner, row);
 }
 
-SkillPtr SplitInTwo(CardObjectUnit& owner, const SkillRow& row) { return create<SplittingSkill>(owner, row); }
+SkillPtr SplitInTwo(CardObjectUnit& owner, const SkillRow& row) {
+  return create<SplitInTwoSkill>(owner, row);
+}
 
 SkillPtr CopyOntoBeaten(CardObjectUnit& owner, const SkillRow& row) {
-  return create<CopierOntoBeaten>(owner, row);
+  return create<CopyOntoBeatenSkill>(owner, row);
 }
 
 }  // namespace battle

@@ -79,7 +79,7 @@ class ActingOnNeighboursWhenBeaten : public ActingWhenBeaten {
   const char* const sound_;
 };
 
-class StinkingWhenBeaten : public ActingWhenBeaten {
+class LeaveStenchSkill : public ActingWhenBeaten {
  public:
   using ActingWhenBeaten::ActingWhenBeaten;
 
@@ -108,7 +108,7 @@ class StinkingWhenBeaten : public ActingWhenBeaten {
   std::vector<CardCell*> freeCells_;
 };
 
-class Haunting : public Skill {
+class HauntCellSkill : public Skill {
  public:
   using Skill::Skill;
 
@@ -151,9 +151,9 @@ SkillPtr FreezeFoes(CardObjectUnit& owner, const SkillRow& row) {
 }
 
 SkillPtr LeaveStench(CardObjectUnit& owner, const SkillRow& row) {
-  return create<StinkingWhenBeaten>(owner, row);
+  return create<LeaveStenchSkill>(owner, row);
 }
 
-SkillPtr HauntCell(CardObjectUnit& owner, const SkillRow& row) { return create<Haunting>(owner, row); }
+SkillPtr HauntCell(CardObjectUnit& owner, const SkillRow& row) { return create<HauntCellSkill>(owner, row); }
 
 }  // namespace battle

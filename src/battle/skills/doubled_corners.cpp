@@ -6,7 +6,7 @@ namespace battle {
 
 namespace {
 
-class Doubling : public Skill {
+class DoubleCornersSkill : public Skill {
  public:
   using Skill::Skill;
 
@@ -64,6 +64,8 @@ class Doubling : public Skill {
 
 }  // namespace
 
-SkillPtr DoubleCorners(CardObjectUnit& owner, const SkillRow& row) { return create<Doubling>(owner, row); }
+SkillPtr DoubleCorners(CardObjectUnit& owner, const SkillRow& row) {
+  return create<DoubleCornersSkill>(owner, row);
+}
 
 }  // namespace battle

@@ -41,7 +41,7 @@ class Move : public Skill {
   int unitsMoving_ = 0;
 };
 
-class Advance : public Move {
+class MoveOntoBeatenSkill : public Move {
  public:
   using Move::Move;
 
@@ -64,7 +64,7 @@ class Advance : public Move {
   std::vector<CardCell*> cellsOfBeaten_;  // some may still be occupied
 };
 
-class Evasion : public Move {
+class MoveAwaySkill : public Move {
  public:
   using Move::Move;
 
@@ -106,7 +106,7 @@ class MoveOfFoe : public Move {
   virtual void MoveFoe(CardObjectUnit& foe, const PausedResolution& resolution) = 0;
 };
 
-class Push : public MoveOfFoe {
+class PushFoeSkill : public MoveOfFoe {
  public:
   using MoveOfFoe::MoveOfFoe;
 
@@ -119,7 +119,7 @@ class Push : public MoveOfFoe {
   }
 };
 
-class Swap : public MoveOfFoe {
+class SwapWithFoeSkill : public MoveOfFoe {
  public:
   using MoveOfFoe::MoveOfFoe;
 
@@ -136,9 +136,15 @@ class Swap : public MoveOfFoe {
 
 }  // namespace
 
-SkillPtr MoveOntoBeaten(CardObjectUnit& owner, const SkillRow& row) { return create<Advance>(owner, row); }
-SkillPtr MoveAway(CardObjectUnit& owner, const SkillRow& row) { return create<Evasion>(owner, row); }
-SkillPtr PushFoe(CardObjectUnit& owner, const SkillRow& row) { return create<Push>(owner, row); }
-SkillPtr SwapWithFoe(CardObjectUnit& owner, const SkillRow& row) { return create<Swap>(owner, row); }
+SkillPtr MoveOntoBeaten(CardObjectUnit& owner, const SkillRow& row) {
+  return create<MoveOntoBeatenSkill>(owner, row);
+}
+
+SkillPtr MoveAway(CardObjectUnit& owner, const SkillRow& row) { return create<MoveAwaySkill>(owner, row); }
+SkillPtr PushFoe(CardObjectUnit& owner, const SkillRow& row) { return create<PushFoeSkill>(owner, row); }
+
+SkillPtr SwapWithFoe(CardObjectUnit& owner, const SkillRow& row) {
+  return create<SwapWithFoeSkill>(owner, row);
+}
 
 }  // namespace battle

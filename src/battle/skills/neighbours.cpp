@@ -42,7 +42,7 @@ class SkillOnOneFoe : public Skill {
   virtual void ActOnFoe(int direction, const PausedResolution& resolution) = 0;
 };
 
-class CornerSwap : public SkillOnOneFoe {
+class TurnCornerSkill : public SkillOnOneFoe {
  public:
   using SkillOnOneFoe::SkillOnOneFoe;
 
@@ -70,7 +70,7 @@ class CornerSwap : public SkillOnOneFoe {
   int indexOfStrongest() const { return settings.amount; }  // of the owner's corners
 };
 
-class Hypnosis : public SkillOnOneFoe {
+class TakeOverFoeSkill : public SkillOnOneFoe {
  public:
   using SkillOnOneFoe::SkillOnOneFoe;
 
@@ -90,7 +90,7 @@ class Hypnosis : public SkillOnOneFoe {
   }
 };
 
-class Guard : public SkillOnOneFoe {
+class GuardCornerSkill : public SkillOnOneFoe {
  public:
   using SkillOnOneFoe::SkillOnOneFoe;
 
@@ -117,7 +117,7 @@ class Guard : public SkillOnOneFoe {
   }
 };
 
-class GrowthAmongFoes : public Skill {
+class GrowAmongFoesSkill : public Skill {
  public:
   using Skill::Skill;
 
@@ -157,13 +157,20 @@ class GrowthAmongFoes : public Skill {
 
 }  // namespace
 
-SkillPtr TurnCorner(CardObjectUnit& owner, const SkillRow& row) { return create<CornerSwap>(owner, row); }
-
-SkillPtr GrowAmongFoes(CardObjectUnit& owner, const SkillRow& row) {
-  return create<GrowthAmongFoes>(owner, row);
+SkillPtr TurnCorner(CardObjectUnit& owner, const SkillRow& row) {
+  return create<TurnCornerSkill>(owner, row);
 }
 
-SkillPtr TakeOverFoe(CardObjectUnit& owner, const SkillRow& row) { return create<Hypnosis>(owner, row); }
-SkillPtr GuardCorner(CardObjectUnit& owner, const SkillRow& row) { return create<Guard>(owner, row); }
+SkillPtr GrowAmongFoes(CardObjectUnit& owner, const SkillRow& row) {
+  return create<GrowAmongFoesSkill>(owner, row);
+}
+
+SkillPtr TakeOverFoe(CardObjectUnit& owner, const SkillRow& row) {
+  return create<TakeOverFoeSkill>(owner, row);
+}
+
+SkillPtr GuardCorner(CardObjectUnit& owner, const SkillRow& row) {
+  return create<GuardCornerSkill>(owner, row);
+}
 
 }  // namespace battle

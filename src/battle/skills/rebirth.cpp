@@ -9,7 +9,7 @@ namespace battle {
 
 namespace {
 
-class Rebirth : public Skill {
+class RebornSkill : public Skill {
  public:
   using Skill::Skill;
 
@@ -68,6 +68,6 @@ class Rebirth : public Skill {
 
 }  // namespace
 
-SkillPtr Reborn(CardObjectUnit& owner, const SkillRow& row) { return create<Rebirth>(owner, row); }
+SkillPtr Reborn(CardObjectUnit& owner, const SkillRow& row) { return create<RebornSkill>(owner, row); }
 
 }  // namespace battle

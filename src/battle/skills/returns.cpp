@@ -82,7 +82,7 @@ class ReturnBesideFoe : public Return {
   virtual void ReactTo(CardObjectUnit& foe, int direction) = 0;
 };
 
-class ReturnTogether : public ReturnBesideFoe {
+class ReturnWithFoeSkill : public ReturnBesideFoe {
  public:
   using ReturnBesideFoe::ReturnBesideFoe;
 
@@ -103,7 +103,7 @@ class ReturnTogether : public ReturnBesideFoe {
   }
 };
 
-class Escape : public ReturnBesideFoe {
+class ReturnFromFoeSkill : public ReturnBesideFoe {
  public:
   using ReturnBesideFoe::ReturnBesideFoe;
 
@@ -116,7 +116,7 @@ class Escape : public ReturnBesideFoe {
   }
 };
 
-class HitAndRun : public Return {
+class ReturnByBeatingSkill : public Return {
  public:
   using Return::Return;
 
@@ -135,7 +135,7 @@ class HitAndRun : public Return {
   }
 };
 
-class SpellTaker : public Return {
+class ReturnWithSpellSkill : public Return {
  public:
   using Return::Return;
 
@@ -178,14 +178,19 @@ class SpellTaker : public Return {
 }  // namespace
 
 SkillPtr ReturnWithFoe(CardObjectUnit& owner, const SkillRow& row) {
-  return create<ReturnTogether>(owner, row);
+  return create<ReturnWithFoeSkill>(owner, row);
 }
 
-SkillPtr ReturnFromFoe(CardObjectUnit& owner, const SkillRow& row) { return create<Escape>(owner, row); }
-SkillPtr ReturnByBeating(CardObjectUnit& owner, const SkillRow& row) { return create<HitAndRun>(owner, row); }
+SkillPtr ReturnFromFoe(CardObjectUnit& owner, const SkillRow& row) {
+  return create<ReturnFromFoeSkill>(owner, row);
+}
+
+SkillPtr ReturnByBeating(CardObjectUnit& owner, const SkillRow& row) {
+  return create<ReturnByBeatingSkill>(owner, row);
+}
 
 SkillPtr ReturnWithSpell(CardObjectUnit& owner, const SkillRow& row) {
-  return create<SpellTaker>(owner, row);
+  return create<ReturnWithSpellSkill>(owner, row);
 }
 
 }  // namespace battle

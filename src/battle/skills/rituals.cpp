@@ -34,7 +34,7 @@ class Ritual : public Skill {
   virtual void Cast(const PausedResolution& resolution) = 0;
 };
 
-class FlameRitual : public Ritual {
+class CastFlamesSkill : public Ritual {
  public:
   using Ritual::Ritual;
 
@@ -66,7 +66,7 @@ class RitualOnFoe : public Ritual {
   virtual void CastOn(CardObjectUnit& target, const PausedResolution& resolution) = 0;
 };
 
-class FreezeRitual : public RitualOnFoe {
+class CastFreezeSkill : public RitualOnFoe {
  public:
   using RitualOnFoe::RitualOnFoe;
 
@@ -86,7 +86,7 @@ class FreezeRitual : public RitualOnFoe {
   }
 };
 
-class DrainRitual : public RitualOnFoe {
+class CastDrainSkill : public RitualOnFoe {
  public:
   using RitualOnFoe::RitualOnFoe;
 
@@ -105,7 +105,7 @@ class DrainRitual : public RitualOnFoe {
   }
 };
 
-class LikenessRitual : public Ritual {
+class CastLikenessSkill : public Ritual {
  public:
   using Ritual::Ritual;
 
@@ -130,12 +130,18 @@ class LikenessRitual : public Ritual {
 
 }  // namespace
 
-SkillPtr CastFlames(CardObjectUnit& owner, const SkillRow& row) { return create<FlameRitual>(owner, row); }
-SkillPtr CastFreeze(CardObjectUnit& owner, const SkillRow& row) { return create<FreezeRitual>(owner, row); }
-SkillPtr CastDrain(CardObjectUnit& owner, const SkillRow& row) { return create<DrainRitual>(owner, row); }
+SkillPtr CastFlames(CardObjectUnit& owner, const SkillRow& row) {
+  return create<CastFlamesSkill>(owner, row);
+}
+
+SkillPtr CastFreeze(CardObjectUnit& owner, const SkillRow& row) {
+  return create<CastFreezeSkill>(owner, row);
+}
+
+SkillPtr CastDrain(CardObjectUnit& owner, const SkillRow& row) { return create<CastDrainSkill>(owner, row); }
 
 SkillPtr CastLikeness(CardObjectUnit& owner, const SkillRow& row) {
-  return create<LikenessRitual>(owner, row);
+  return create<CastLikenessSkill>(owner, row);
 }
 
 }  // namespace battle

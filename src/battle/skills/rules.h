@@ -36,7 +36,7 @@ enum IgnoredKind : unsigned {
 // when a goblin arrives, all units of fire except frozen ones gain 1 on each corner.
 struct SkillRow {
   const char* card;
-  Rule* rule;  // null: the card has a skill that does nothing
+  Rule* rule;
   Skill::Condition condition;
   const char* element;
   int amount;

@@ -79,27 +79,27 @@ constexpr SkillRow rows[] = {
     {"c_blue_angel",       Reborn,          U_TAKE_DAMAGE, "water",   0, NOBODY},
     {"c_green_kong",       Reborn,          U_TAKE_DAMAGE, "earth",   0, NOBODY},
     {"c_yellow_queen",     Reborn,          U_TAKE_DAMAGE, "air",     0, NOBODY},
-    // Cards made by the third fusion, tiers 1 to 5
-    {"c_red_elemental",    nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_blue_elemental",   nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_green_elemental",  nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_yellow_elemental", nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_red_hellboar",     nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_blue_kingtoad",    nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_green_centipede",  nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_yellow_darkhorse", nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_red_spymaster",    nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_blue_chinadragon", nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_green_dino",       nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_yellow_stryga",    nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_red_construct",    nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_blue_yeti",        nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_green_sniper",     nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_yellow_giant",     nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_red_dragon",       nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_blue_kraken",      nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_green_hydra",      nullptr,         U_SETUP,       "",        0, NOBODY},
-    {"c_yellow_beholder",  nullptr,         U_SETUP,       "",        0, NOBODY},
+    // Cards made by the third fusion, tiers 1 to 5. Their skills do nothing.
+    {"c_red_elemental",    create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_blue_elemental",   create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_green_elemental",  create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_yellow_elemental", create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_red_hellboar",     create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_blue_kingtoad",    create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_green_centipede",  create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_yellow_darkhorse", create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_red_spymaster",    create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_blue_chinadragon", create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_green_dino",       create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_yellow_stryga",    create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_red_construct",    create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_blue_yeti",        create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_green_sniper",     create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_yellow_giant",     create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_red_dragon",       create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_blue_kraken",      create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_green_hydra",      create<Skill>,   U_SETUP,       "",        0, NOBODY},
+    {"c_yellow_beholder",  create<Skill>,   U_SETUP,       "",        0, NOBODY},
     // Boss cards
     {"c_red_scorpio",      ShiftOthers,     U_SETUP,       "fire",   -5, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
     {"c_blue_gryphon",     ShiftOthers,     U_SETUP,       "water",  -5, IMMUNE | FROZEN | GHOST | ANTIMAGIC},
@@ -146,11 +146,7 @@ void SkillsData::Get(CardObjectUnit& owner) {
     if (!isForOwner) continue;
 
     if (owner.skill) owner.skill->Clear();  // an old skill
-    if (row.rule) {
-      owner.skill = row.rule(owner, row);
-    } else {
-      owner.skill = std::make_unique<Skill>(owner, row);  // does nothing
-    }
+    owner.skill = row.rule(owner, row);
     owner.skill->Activate();
   }
 }

@@ -87,7 +87,7 @@ class Shooter : public Striker {
   std::optional<PausedResolution> waitingResolution_;
 };
 
-class LoneShooter : public Shooter {
+class ShootWhenAloneSkill : public Shooter {
  public:
   using Shooter::Shooter;
 
@@ -129,7 +129,7 @@ class LoneShooter : public Shooter {
   }
 };
 
-class WreckSkill : public Shooter {
+class ShootAsWreckSkill : public Shooter {
  public:
   using Shooter::Shooter;
 
@@ -207,7 +207,7 @@ class WreckSkill : public Shooter {
   enum class Stage { alive, wreck, wreckThatHasShot } stage_ = Stage::alive;
 };
 
-class Avenger : public Striker {
+class StrikeBackSkill : public Striker {
  public:
   using Striker::Striker;
 
@@ -234,9 +234,15 @@ class Avenger : public Striker {
 }  // namespace
 
 SkillPtr ShootWhenAlone(CardObjectUnit& owner, const SkillRow& row) {
-  return create<LoneShooter>(owner, row);
+  return create<ShootWhenAloneSkill>(owner, row);
 }
-SkillPtr ShootAsWreck(CardObjectUnit& owner, const SkillRow& row) { return create<WreckSkill>(owner, row); }
-SkillPtr StrikeBack(CardObjectUnit& owner, const SkillRow& row) { return create<Avenger>(owner, row); }
+
+SkillPtr ShootAsWreck(CardObjectUnit& owner, const SkillRow& row) {
+  return create<ShootAsWreckSkill>(owner, row);
+}
+
+SkillPtr StrikeBack(CardObjectUnit& owner, const SkillRow& row) {
+  return create<StrikeBackSkill>(owner, row);
+}
 
 }  // namespace battle

@@ -8,7 +8,7 @@ namespace battle {
 
 namespace {
 
-class FairTrade : public Skill {
+class TradeWithVictorSkill : public Skill {
  public:
   using Skill::Skill;
 
@@ -70,6 +70,8 @@ class FairTrade : public Skill {
 
 }  // namespace
 
-SkillPtr TradeWithVictor(CardObjectUnit& owner, const SkillRow& row) { return create<FairTrade>(owner, row); }
+SkillPtr TradeWithVictor(CardObjectUnit& owner, const SkillRow& row) {
+  return create<TradeWithVictorSkill>(owner, row);
+}
 
 }  // namespace battle
