@@ -88,11 +88,7 @@ void ModeRaid::LayEnemyCards() {
 
   const std::vector<CardObject*>& hand = game.gui.enemyHub->list;
   const std::size_t numCards = std::min({cardsInRound, cells.size(), hand.size()});
-  const auto numCardsInFlight = std::make_shared<std::size_t>(numCards);  // shared by the cards' callbacks
-  const auto onArrival = [this, numCardsInFlight] {
-    --*numCardsInFlight;
-    if (*numCardsInFlight == 0) NextTurn();
-  };
+  const auto onArrival = afterAll(numCards, [this] { NextTurn(); });
   // The hand draws no other cards, and the units don't fight yet.
   const CardPlay play{.canGetCardFromDeck = false, .calcImmidiatly = false, .useCallback = onArrival};
   // Starts with the last card, so that the others keep their places in the hand.
@@ -166,13 +162,10 @@ void ModeRaid::BlockTakenLanes() {
 
 // When all cards have been turned over, the units fight.
 void ModeRaid::RevealEnemyCards() {
-  const std::size_t numCards = game.scene.enemyUnits.size();
-  const auto numCoveredCards = std::make_shared<std::size_t>(numCards);  // shared by the cards' callbacks
-  const auto onRevealed = [this, numCoveredCards] {
-    --*numCoveredCards;
-    if (*numCoveredCards == 0) game.after(pause, [this] { StartCalcs(); });
-  };
-  for (CardObjectUnit* unit : game.scene.enemyUnits) {
+  const std::vector<CardObjectUnit*>& cards = game.scene.enemyUnits;
+  const auto fight = [this] { game.after(pause, [this] { StartCalcs(); }); };
+  const auto onRevealed = afterAll(cards.size(), fight);
+  for (CardObjectUnit* unit : cards) {
     unit->Flip(CardObjectUnit::FlipTo::face, game.callback(onRevealed));
   }
 }

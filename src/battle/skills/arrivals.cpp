@@ -1,9 +1,11 @@
 // Units whose skill acts once, as soon as they are on the board. The resolution of the board doesn't wait for
 // its animation.
 #include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
-#include "battle/skills/helpers.h"
+#include "battle/game.h"
+#include "battle/skills/created_cards.h"
 #include "battle/skills/rules.h"
 
 namespace battle {

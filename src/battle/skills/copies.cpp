@@ -3,7 +3,8 @@
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/mode.h"
-#include "battle/skills/helpers.h"
+#include "battle/skills/choices.h"
+#include "battle/skills/created_cards.h"
 #include "battle/skills/rules.h"
 #include "runtime/lists.h"
 
@@ -96,11 +97,8 @@ class SplitInTwoSkill : public Skill {
     LimitCells();
     if (cellsForCopies_.empty()) return EndSkillAndResolveBoardAgain(resolution);
 
-    copiesInFlight_ = cellsForCopies_.size();
-    const auto onArrival = [this, resolution] {
-      --copiesInFlight_;
-      if (copiesInFlight_ == 0) EndSkillAndResolveBoardAgain(resolution);
-    };
+    const auto endSkill = [this, resolution] { EndSkillAndResolveBoardAgain(resolution); };
+    const auto onArrival = afterAll(cellsForCopies_.size(), endSkill);
     for (CardCell* cell : cellsForCopies_) {
       SendCopy(*owner(), ownersCell_->position(), *cell, game.callback(onArrival));
     }
@@ -118,7 +116,6 @@ class SplitInTwoSkill : public Skill {
 
   const CardCell* ownersCell_ = nullptr;
   std::vector<CardCell*> cellsForCopies_;
-  std::size_t copiesInFlight_ = 0;
 };
 
 class CopyOntoBeatenSkill : public Skill {

@@ -2,8 +2,10 @@
 #include "battle/board/scene.h"
 #include "battle/cards/action.h"
 #include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
 #include "battle/mode.h"
-#include "battle/skills/helpers.h"
+#include "battle/skills/choices.h"
+#include "battle/skills/created_cards.h"
 #include "battle/skills/rules.h"
 #include "battle/sound_manager.h"
 
@@ -47,6 +49,32 @@ class ActingWhenBeaten : public Skill {
  private:
   bool isBeaten_ = false;
 };
+
+// Effects on the neighbours of a beaten unit
+
+// The unit survives one more hit.
+void addShield(CardObjectUnit& unit) {
+  ++unit.hitPoints;  // each hit takes one
+  EffectEnergyShield(unit);
+}
+
+// The unit can't attack until the board has been resolved three more times.
+void freezeForThreePasses(CardObjectUnit& unit) {
+  unit.damage = 0;           // only a switch: units attack if it is above 0
+  constexpr int passes = 4;  // resolutions of the board; the freeze ends when the last one starts
+  EffectHandle ice = EffectTemporaryFreezing(unit, passes);  // shows this number
+  // Called each time that the resolution of the board starts. Returns false when the freeze is over.
+  const auto onPass = [&unit, ice](int passesLeft) mutable {
+    DecreaseCount(ice);
+    const bool staysFrozen = passesLeft > 0 && !unit.isDestroyed;
+    if (!staysFrozen) {
+      unit.damage = 1;  // it can attack again
+      ice.end();
+    }
+    return staysFrozen;
+  };
+  unit.game.mode->EFFECTS_COUNTERS.push_back({passes, onPass});
+}
 
 enum class Affected { friends, foes };
 
@@ -122,7 +150,7 @@ class HauntCellSkill : public Skill {
   // cell as a ghost.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& ghost = *owner();
-    CancelDestructionForOneHealth(ghost);
+    SaveOwnerForOneHealth();
     ghost.hitPoints = 0;  // so that no unit attacks it
     ghost.SetAction(Action::GHOST);
     EffectGhost(ghost);
@@ -141,12 +169,12 @@ class HauntCellSkill : public Skill {
 }  // namespace
 
 SkillPtr ShieldFriends(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<ActingOnNeighboursWhenBeaten>(owner, row, Affected::friends, Shield,
+  return std::make_unique<ActingOnNeighboursWhenBeaten>(owner, row, Affected::friends, addShield,
                                                         /*sound=*/"card_spell_air_fadeIn");
 }
 
 SkillPtr FreezeFoes(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<ActingOnNeighboursWhenBeaten>(owner, row, Affected::foes, Freeze,
+  return std::make_unique<ActingOnNeighboursWhenBeaten>(owner, row, Affected::foes, freezeForThreePasses,
                                                         /*sound=*/"card_spell_ice_fadeIn");
 }
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "battle/cards/card_object_unit.h"
-#include "battle/skills/helpers.h"
+#include "battle/skills/choices.h"
 #include "battle/skills/rules.h"
 
 namespace battle {

@@ -2,7 +2,8 @@
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/mode.h"
-#include "battle/skills/helpers.h"
+#include "battle/skills/choices.h"
+#include "battle/skills/created_cards.h"
 #include "battle/skills/rules.h"
 
 namespace battle {

@@ -5,7 +5,8 @@
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/mode.h"
-#include "battle/skills/helpers.h"
+#include "battle/skills/choices.h"
+#include "battle/skills/return_to_hand.h"
 #include "battle/skills/rules.h"
 
 namespace battle {
@@ -24,11 +25,8 @@ class Return : public Skill {
     std::erase_if(returningUnits_, [](const CardObjectUnit* unit) { return !unit->parentCell; });
     if (returningUnits_.empty()) return EndSkillAndResolveBoardAgain(resolution);
 
-    unitsInFlight_ = returningUnits_.size();
-    const auto onArrival = [this, resolution] {
-      --unitsInFlight_;
-      if (unitsInFlight_ == 0) CreateCardsInHands(resolution);
-    };
+    const auto createCards = [this, resolution] { CreateCardsInHands(resolution); };
+    const auto onArrival = afterAll(returningUnits_.size(), createCards);
     for (CardObjectUnit* unit : returningUnits_) FlyToHand(*unit, unit->team, game.callback(onArrival));
   }
 
@@ -57,7 +55,6 @@ class Return : public Skill {
   }
 
   std::vector<CardObjectUnit*> returningUnits_;
-  std::size_t unitsInFlight_ = 0;
 };
 
 // Base class of skills that react to a foe beside the unit

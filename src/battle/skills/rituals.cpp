@@ -1,7 +1,8 @@
 // Units that perform a ritual for three phases. After that, it takes effect once.
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_unit.h"
-#include "battle/skills/helpers.h"
+#include "battle/skills/choices.h"
+#include "battle/skills/created_cards.h"
 #include "battle/skills/rules.h"
 #include "battle/skills/special.h"
 

@@ -10,6 +10,7 @@
 #include "battle/game.h"
 #include "battle/mode.h"
 #include "battle/skills/rules.h"
+#include "battle/user.h"
 #include "runtime/lists.h"
 
 namespace battle {
@@ -50,6 +51,14 @@ void Skill::Clear() {
 void Skill::MarkUsed() {
   isUsed = true;
   owner_->SkillContainerVisibility(false);
+}
+
+void Skill::SaveOwnerForOneHealth() {
+  CardObjectUnit& unit = *owner_;
+  std::erase(mode().CARDS_TO_DESTROY, &unit);  // the units that will be defeated
+  unit.isAttacked = unit.isShaking = false;
+  unit.setPosition(unit.parentCell->position());  // the centre of its cell, around which it was shaking
+  game.side(unit.team).ChangeHealth(-1);
 }
 
 void Skill::CompleteInEndStep() { mode().AddSavedSkill(*this); }

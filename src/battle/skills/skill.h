@@ -54,6 +54,8 @@ class Skill {
 
  protected:
   void MarkUsed();  // marks the skill as used, also on its card
+  // Keeps the beaten owner from being destroyed. Its side loses 1 health, as if the unit had fallen.
+  void SaveOwnerForOneHealth();
   // Makes sure that Complete is called in the end step, even if the owner falls before that.
   void CompleteInEndStep();
   // Removes the skill from its card and resolves the board again.

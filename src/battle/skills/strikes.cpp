@@ -6,7 +6,7 @@
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/mode.h"
-#include "battle/skills/helpers.h"
+#include "battle/skills/choices.h"
 #include "battle/skills/rules.h"
 #include "battle/sound_manager.h"
 
@@ -138,7 +138,7 @@ class ShootAsWreckSkill : public Shooter {
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& wreck = *owner();
     wreck.RemoveAllAssists();  // also lowers the corners of linked neighbours
-    CancelDestructionForOneHealth(wreck);
+    SaveOwnerForOneHealth();
     wreck.isImmune = true;  // and no longer takes part in fights
     wreck.ShowParams(false);
     wreck.face->portrait.texture = game.cardTexture(CardInfo::ID_FIGHTER, "c_red_mekka_hulk");

@@ -1,7 +1,8 @@
 // Units that are traded for the unit that beats them: each goes to the other side's hand.
 #include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
 #include "battle/mode.h"
-#include "battle/skills/helpers.h"
+#include "battle/skills/return_to_hand.h"
 #include "battle/skills/rules.h"
 
 namespace battle {
@@ -20,7 +21,7 @@ class TradeWithVictorSkill : public Skill {
     victor_ = &victor;
     victorHasSkill_ = victor.skill != nullptr;  // its new card gets the skill again
     if (victor.skill) victor.skill->Clear();    // the victor's skill must not act any more
-    CancelDestructionForOneHealth(*owner());
+    SaveOwnerForOneHealth();
     SendToOtherSide(*owner());
     SendToOtherSide(victor);
     MarkUsed();
@@ -32,14 +33,12 @@ class TradeWithVictorSkill : public Skill {
   void Complete(PausedResolution resolution) override {
     if (!victor_) return resolution.continueWithNextSkill();  // the owner hasn't been beaten
     owner()->RemoveWeapon();
-    unitsInFlight_ = 2;
-    const auto onArrival = [this, resolution] {
-      --unitsInFlight_;
-      if (unitsInFlight_ > 0) return;
+    const auto createCards = [this, resolution] {
       CreateCardInHand(*victor_, victorHasSkill_);
       CreateCardInHand(*owner(), /*withSkill=*/false);
       EndSkillAndResolveBoardAgain(resolution);
     };
+    const auto onArrival = afterAll(/*animations=*/2, createCards);
     FlyToHand(*owner(), owner()->team, game.callback(onArrival));
     FlyToHand(*victor_, victor_->team, game.callback(onArrival));
   }
@@ -65,7 +64,6 @@ class TradeWithVictorSkill : public Skill {
 
   CardObjectUnit* victor_ = nullptr;
   bool victorHasSkill_ = false;
-  int unitsInFlight_ = 0;
 };
 
 }  // namespace

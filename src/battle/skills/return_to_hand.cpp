@@ -1,0 +1,79 @@
+#include "battle/skills/return_to_hand.h"
+
+#include "battle/board/scene.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/ui_cards_hub.h"
+
+namespace battle {
+
+namespace {
+
+// Returns the position to which a card flies when it returns to this side's hand: the slot of the newest
+// card, which makes room for it.
+runtime::Point placeOfReturn(Game& game, int team) {
+  const UICardsHub* hand = game.gui.hub(team);
+  if (!hand) {  // in modes without hands, cards fly to the upper corner of their side
+    const double x = team == 0 ? 0 : game.screenWidth;
+    return {x, 0};
+  }
+
+  const CardObject* newest = hand->lastAddedCard;
+  const bool isNewestInHand = newest && newest->parentHub == hand;  // it may have been played
+  const int lastSlot = Game::MAX_CARDS_IN_HAND - 1;
+  const int slot = isNewestInHand ? newest->inHubID : lastSlot;
+  return hand->localToGlobal(hand->slot(slot));
+}
+
+}  // namespace
+
+void FlyToHand(CardObject& card, int team, Done arrived) {
+  Game& game = card.game;
+  if (auto* unit = dynamic_cast<CardObjectUnit*>(&card)) {
+    unit->isShaking = false;
+    unit->EndCornerRaises();
+    unit->RemoveAllAssists();
+  }
+  const runtime::Point placeOnScreen = placeOfReturn(game, team);
+  const runtime::Point place = game.scene.toWorld(placeOnScreen);
+  card.StopMove();
+  card.isPreparedToRemove = true;  // makes SetDestination take the card off its cell
+  card.SetDestination(place.x, place.y, Movement::steady, [arrived] { arrived(); });
+}
+
+void MakeRoomInHand(Game& game, int team) {
+  UICardsHub* hand = game.gui.hub(team);
+  if (hand) hand->ReturnCardToDeck(hand->lastAddedCard);
+}
+
+// Adds a card of the same kind to the hand. It has no skill, even if its side has activated one for it.
+static CardObject& addWithoutSkill(UICardsHub& hand, const CardObject& original) {
+  UICardsHub::Adding options;
+  options.instantlyPosition = true;
+  options.isClone = true;  // copies have no skill
+  const auto* unit = dynamic_cast<const CardObjectUnit*>(&original);
+  const bool hasFixedCorners = unit && unit->cachedParams();  // set by a skill for the card in a hand
+  if (hasFixedCorners) options.customParams = &unit->cachedParams().value();
+  return *hand.AddCard(original.cardInfo, options);
+}
+
+void PutIntoHand(CardObject& card, int team, const Remake& remake) {
+  UICardsHub* hand = card.game.gui.hub(team);
+  if (hand) {
+    CardObject& newCard = addWithoutSkill(*hand, card);
+    if (remake.corners) {
+      newCard.params = *remake.corners;
+      newCard.grinds = card.grinds;  // the upgrades, which these corners contain
+      if (newCard.face) newCard.face->showValues(newCard.params);
+    }
+    if (remake.withSkill) {
+      newCard.isClone = false;  // copies have no skill
+      newCard.isSkilled = true;
+      newCard.CreateSkilledImages();  // also creates a unit's skill
+    }
+  }
+  card.game.scene.Remove(&card);
+}
+
+}  // namespace battle
