@@ -17,13 +17,6 @@ namespace battle {
 
 namespace {
 
-constexpr double comparerStep = 500;  // milliseconds
-
-// Lowers the corners that skills have only raised until this moment.
-void endCornerRaises(const Scene& scene, CardObjectUnit::Until until) {
-  for (CardObjectUnit* unit : scene.units) unit->EndCornerRaises(until);
-}
-
 // Neighbouring units of one side can be linked, which makes both stronger.
 bool canBeLinked(const CardObjectUnit& unit) {
   if (!unit.visible || !unit.canAssist) return false;
@@ -31,33 +24,13 @@ bool canBeLinked(const CardObjectUnit& unit) {
   return !unit.HasAction(Action::FROZEN);
 }
 
-bool canTakePartInFight(const CardObjectUnit& unit) {
-  if (!unit.visible || unit.isDestroyed) return false;
-  if (unit.isAttacked || unit.isImmune) return false;  // `isAttacked`: beaten, but still on the board
-  return !unit.HasAction(Action::FROZEN);
-}
-
-bool canBeBeaten(const CardObjectUnit& unit) {
-  return canTakePartInFight(unit) && !unit.isPreparedToRemove && unit.hitPoints > 0;
-}
-
-// Compares the corners with which the two units face each other. `direction` leads from `me` to `opposite`.
-Comparison compareCorners(CardObjectUnit& me, CardObjectUnit& opposite, int direction) {
-  Comparison comparison;
-  comparison.me = &me;
-  comparison.opposite = &opposite;
-  comparison.myIndex = direction;
-  comparison.enemyIndex = facingCorner(direction);
-  comparison.myParam = me.params[comparison.myIndex];
-  comparison.enemyParam = opposite.params[comparison.enemyIndex];
-  return comparison;
-}
-
 }  // namespace
 
 Resolution::Resolution(ModeBase& mode)
     : mode_(mode),
-      comparersStepTimer_(mode.game.timers, comparerStep, /*repeatCount=*/0, [this] { CompareStep(); }) {}
+      fights_(
+          mode.game, /*onEnd=*/[this] { ProcessEndSkills(); },
+          /*onUnitsRemoved=*/[this] { EndPassAfterRemovals(); }) {}
 
 // A pass, from its start to its end
 
@@ -115,13 +88,11 @@ void Resolution::Clear() {
   isRunning_ = false;
   areStepsDone_ = false;
   isRepeatRequested_ = false;
-  comparersStepTimer_.reset();
+  fights_.Clear();
   skillsToRun_.clear();
   skillsToComplete_.clear();
   spellsToApply_.clear();
   unitsToLink_.clear();
-  comparisonsToShow_.clear();
-  comparisonsToApply_.clear();
 }
 
 // Skills: the unit that was placed last acts first
@@ -218,7 +189,7 @@ void Resolution::SkillsStep() {
 // The end step, the last one of a pass: lets skills finish what they have begun.
 void Resolution::ProcessEndSkills() {
   mode_.ShowStageToDevelopers(DebugProcs::endSkills);
-  endCornerRaises(mode_.game.scene, CardObjectUnit::Until::endStep);
+  for (CardObjectUnit* unit : mode_.game.scene.units) unit->EndCornerRaises(CardObjectUnit::Until::endStep);
   CollectSkills(ActingTime::afterSpells);   // chosen as in ProcessSkills
   for (Skill* skill : skillsToComplete_) {  // also those whose unit has left the board
     const bool hasEnded = !skill->owner();
@@ -313,147 +284,21 @@ void Resolution::AssistingStep() {
   ProcessSkills();
 }
 
-// Comparison of facing corners
+// Fights
 
-// Finds the units that are beaten by a neighbour. Each of them is only beaten once.
-std::vector<Comparison> Resolution::FindComparisons() const {
-  std::vector<Comparison> comparisons;
-  std::vector<const CardObjectUnit*> losers;
-  for (const CardCell* cell : mode_.game.scene.unitCells) {
-    CardObjectUnit* attacker = unitOn(cell);
-    // A unit with a damage of 0 can't attack; otherwise its value has no effect.
-    const bool canAttack = attacker && canTakePartInFight(*attacker) && attacker->damage > 0;
-    if (!canAttack) continue;
-
-    for (int direction = 0; direction < 4; ++direction) {
-      CardObjectUnit* target = unitOn(cell->connections[direction]);
-      if (!target || target->team == attacker->team) continue;
-      const bool isBeatenAlready = runtime::holds(losers, target);
-      if (isBeatenAlready || !canBeBeaten(*target)) continue;
-
-      const Comparison comparison = compareCorners(*attacker, *target, direction);
-      if (!isWon(comparison)) continue;
-      losers.push_back(target);
-      comparisons.push_back(comparison);
-    }
-  }
-  return comparisons;
-}
-
-// Whether `me` beats `opposite`: the higher corner wins.
-bool Resolution::isWon(const Comparison& comparison) const {
-  const bool isTie = comparison.myParam == comparison.enemyParam;
-  if (!isTie) return comparison.myParam > comparison.enemyParam;
-  const bool enemyWinsTies = mode_.game.traits().has(ENEMY_WINS_TIES);  // otherwise nobody does
-  return enemyWinsTies && !comparison.me->isPlayers();
-}
-
-// Compares all neighbours. CompareStep then shows the results, applies the hits, and removes the losers.
+// Lets neighbouring units of different sides fight.
 void Resolution::ProcessCompare() {
   mode_.ShowStageToDevelopers(DebugProcs::comparison);
   mode_.UpdateCells();
-  comparisonsToApply_.clear();
-  comparisonsToShow_ = FindComparisons();
-  endCornerRaises(mode_.game.scene, CardObjectUnit::Until::comparison);
-
-  const auto hasLeftBoard = [](const CardObjectUnit* unit) { return !unit->parentCell; };
-  std::erase_if(mode_.CARDS_TO_DESTROY, hasLeftBoard);
-  const std::size_t beatenNow = comparisonsToShow_.size();
-  const std::size_t beatenBefore = mode_.CARDS_TO_DESTROY.size();  // for example by a skill
-  if (beatenNow + beatenBefore == 0) return ProcessEndSkills();
-
-  // By the rules, a pass only removes as many units as are beaten now, or else all that were beaten before.
-  // If more are waiting in CARDS_TO_DESTROY, later passes remove the rest.
-  removalsLeft_ = beatenNow > 0 ? beatenNow : beatenBefore;
-  comparersStepTimer_.start();  // calls CompareStep every half a second
+  fights_.Begin();
 }
 
-// Called by the timer, and handles one pair or unit each time. First all pairs are shown, then all hits are
-// applied, then the beaten units leave the board.
-void Resolution::CompareStep() {
-  if (!comparisonsToShow_.empty()) {
-    const Comparison comparison = runtime::takeFirst(comparisonsToShow_);
-    return Show(comparison);
-  }
-  if (!comparisonsToApply_.empty()) {
-    const ShownComparison comparison = runtime::takeFirst(comparisonsToApply_);
-    return Apply(comparison);
-  }
-  CardObjectUnit* beatenUnit = TakeUnitToDestroy();
-  if (beatenUnit) return Destroy(*beatenUnit);
-
-  comparersStepTimer_.reset();
-  ProcessEndSkills();
-}
-
-// Shows the corners of both units, unless one of them has left the board in the meantime.
-void Resolution::Show(const Comparison& comparison) {
-  comparisonsToApply_.push_back({comparison, /*effect=*/{}});
-  const bool areBothOnBoard = comparison.me->parentCell && comparison.opposite->parentCell;
-  if (!areBothOnBoard) return;
-
-  const auto setData = [&](EffectComparer& effect) { effect.data = comparison; };
-  auto* effect = mode_.game.CreateObject<EffectComparer>("EffectComparer", setData);
-  comparisonsToApply_.back().effect = EffectHandle(*effect);
-}
-
-// Breaks the loser's corner on the screen, and then applies the hit.
-void Resolution::Apply(const ShownComparison& shown) {
-  auto* effect = static_cast<EffectComparer*>(shown.effect.get());  // null if it has ended or wasn't shown
-  if (effect) effect->Hit();
-  Hit(shown.comparison);
-}
-
-// Removes a beaten unit from the board. Each pass only removes a limited number of units, and ends after the
-// last of them, without the end step. In most modes, the fallen units request another pass.
-void Resolution::Destroy(CardObjectUnit& unit) {
-  unit.Defeat();
-  --removalsLeft_;
-  if (removalsLeft_ > 0) return;  // the timer calls CompareStep again, which removes the next unit, if any
-  comparersStepTimer_.reset();
+// Called when the fights have removed as many units as one pass may remove. The pass then has no end step. In
+// most modes, the fallen units request another pass.
+void Resolution::EndPassAfterRemovals() {
   const bool areOthersWaiting = !mode_.CARDS_TO_DESTROY.empty();
   if (areOthersWaiting) isRepeatRequested_ = true;  // the next pass removes them
   EndPassOnceUnitsHaveFallen();
-}
-
-// The winner hits the loser, and the skills of both may react.
-void Resolution::Hit(const Comparison& comparison) {
-  CardObjectUnit& winner = *comparison.me;
-  CardObjectUnit& loser = *comparison.opposite;
-  // A hit may take the units off their cells, but the skills still need these.
-  CardCell* const winnerCell = winner.parentCell;
-  CardCell* const loserCell = loser.parentCell;
-  if (!loserCell) return;  // the loser has left the board in the meantime
-
-  loser.TakeHit(&winner);
-  // In modes in which the enemy wins ties, each of its victories costs it strength.
-  const bool costsStrength = mode_.game.traits().has(ENEMY_WINS_TIES) && !winner.isPlayers();
-  if (costsStrength) WeakenWinner(comparison);
-
-  const bool reactsToVictory = winner.skill && winner.skill->useCondition == Skill::U_HIT;
-  if (reactsToVictory) winner.skill->OwnerHit(loser, loserCell);
-  const bool reactsToDefeat = loser.skill && loser.skill->useCondition == Skill::U_TAKE_DAMAGE;
-  if (reactsToDefeat) loser.skill->OwnerTakeDamage(winner, winnerCell);
-}
-
-// Reduces the winning corner by the value of the beaten one.
-void Resolution::WeakenWinner(const Comparison& comparison) {
-  CardObjectUnit& winner = *comparison.me;
-  winner.ReduceCorner(comparison.myIndex, comparison.enemyParam);
-  EffectCornerBuff(mode_.game, winner.position(), CornerChange::drop);
-  EffectDebuff(mode_.game, winner.position());
-  mode_.game.sounds.PlaySound("debuff_count_new");
-}
-
-// Returns the next beaten unit, or null if none is left.
-CardObjectUnit* Resolution::TakeUnitToDestroy() {
-  std::vector<CardObjectUnit*>& beatenUnits = mode_.CARDS_TO_DESTROY;
-  while (!beatenUnits.empty()) {
-    CardObjectUnit* unit = runtime::takeFirst(beatenUnits);
-    const bool isOnBoard = unit->parentCell != nullptr;
-    if (isOnBoard) return unit;  // the others have been removed in the meantime
-  }
-  return nullptr;
 }
 
 }  // namespace battle

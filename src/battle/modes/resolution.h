@@ -3,10 +3,8 @@
 
 #include <vector>
 
-#include "battle/effects.h"
-#include "battle/modes/effect_comparer.h"
+#include "battle/modes/fights.h"
 #include "battle/skills/paused_resolution.h"
-#include "runtime/timer.h"
 
 namespace battle {
 
@@ -42,10 +40,10 @@ class Resolution {
   void ProcessSkills();
   void SkillsStep();
   void ProcessCompare();
-  void CompareStep();
   void ProcessEndSkills();
   void SkillsEndStep();
   void CountDownLastingEffects();
+  void EndPassAfterRemovals();
   void EndPassOnceUnitsHaveFallen();
   void FinishIfDone();
 
@@ -59,18 +57,6 @@ class Resolution {
   void KeepUnfinishedSkills();
 
   std::vector<CardObjectUnit*> FindUnitsToLink() const;
-  std::vector<Comparison> FindComparisons() const;
-  bool isWon(const Comparison& comparison) const;
-  struct ShownComparison {
-    Comparison comparison;
-    EffectHandle effect;
-  };
-  void Show(const Comparison& comparison);
-  void Apply(const ShownComparison& shown);
-  void Hit(const Comparison& comparison);
-  void WeakenWinner(const Comparison& comparison);
-  void Destroy(CardObjectUnit& unit);
-  CardObjectUnit* TakeUnitToDestroy();
   bool isAnyoneFalling() const;
 
   ModeBase& mode_;
@@ -82,10 +68,7 @@ class Resolution {
   std::vector<Skill*> skillsToComplete_;  // skills that act in the end step, even if their unit has fallen
   std::vector<CardObjectSpell*> spellsToApply_;
   std::vector<CardObjectUnit*> unitsToLink_;
-  std::vector<Comparison> comparisonsToShow_;
-  std::vector<ShownComparison> comparisonsToApply_;
-  std::size_t removalsLeft_ = 0;  // the number of units that this pass may still remove
-  runtime::Timer comparersStepTimer_;
+  Fights fights_;
 };
 
 }  // namespace battle
