@@ -2,6 +2,7 @@
 
 #include "battle/dungeon/mode_dungeon.h"
 #include "battle/game.h"
+#include "battle/modes/mode_bot_duel.h"
 #include "battle/modes/mode_mortal.h"
 #include "battle/modes/mode_power.h"
 #include "battle/modes/mode_pve.h"
@@ -24,11 +25,8 @@ std::unique_ptr<Mode> make(Game& game) {
   return std::make_unique<Controller>(game);
 }
 std::unique_ptr<Mode> makePVE(Game& game) {
-  const bool posesAsPlayer = game.session.duelBotMode;
-  return std::make_unique<ModePVE>(game, posesAsPlayer);
-}
-std::unique_ptr<Mode> makePractice(Game& game) {
-  return std::make_unique<ModePVE>(game, /*posesAsPlayer=*/false);
+  const bool isAgainstBot = game.session.duelBotMode;
+  return isAgainstBot ? make<ModeBotDuel>(game) : make<ModePVE>(game);
 }
 
 struct ModeMaker {
@@ -40,7 +38,7 @@ constexpr ModeMaker modeMakers[] = {
     // mode, its controller
     {PVP, make<ModePVP>},
     {PVE, makePVE},
-    {PRACTICE, makePractice},
+    {PRACTICE, make<ModePVE>},
     {REPLAY, make<ModeReplay>},
     {REFEREE, make<ModeReferee>},
     {TUTORIAL, make<ModeTutorial>},

@@ -15,11 +15,7 @@ namespace battle {
 
 namespace {
 
-// Null, since duels against bots don't wait for the lobby's answer.
-const Lobby::Commands::AnswerCallback noAnswer;
 constexpr int skippedTurnsMax = 2;
-// The computer may exceed the time limit of a turn by this many milliseconds.
-constexpr double timerControllerDelay = 3000;
 constexpr std::array allLoyaltyCards{"c_red_robo", "c_blue_miner", "c_green_hulk", "c_yellow_historian"};
 
 // Checks a move that the computer has chosen.
@@ -33,14 +29,6 @@ bool isPossibleMove(const Placement& move) {
 
 }  // namespace
 
-ModePVE::ModePVE(Game& game, bool posesAsPlayer)
-    : ModeDuel(game),
-      imitatesPvp_(posesAsPlayer),
-      aiTurnTimerController_(game.timers, game.session.turn_timeout * 1000.0 + timerControllerDelay,
-                             /*repeatCount=*/1, [this] { AiTimeOver(); }) {
-  game.ai.isFakePlayer = posesAsPlayer;
-}
-
 // Called after the coin toss.
 void ModePVE::Start() {
   ModeDuel::Start();
@@ -51,7 +39,6 @@ void ModePVE::Start() {
 
 // Called at the teardown.
 void ModePVE::Clear() {
-  aiTurnTimerController_.reset();
   game.ai.Clear();
   ModeDuel::Clear();
 }
@@ -64,15 +51,16 @@ void ModePVE::UseCard(Entity& tapped) {
   if (isEnded || !cell) return;
   CardObject& card = *game.gui.myHub->currentSelected;  // not null: CheckCellAccessibility has checked this
   AddToDuelRecord(*card.cardInfo);
-  PlaceAndReport(card, *cell);
+  const bridge::LobbyConnection::Move report = PlaceFromHand(card, *cell);
+  ReportMove(report);
 }
 
 // Plays the move that the computer has chosen.
 void ModePVE::UseCard(const Placement& move) {
   if (isEnded) return;
   if (!isPossibleMove(move)) return game.ai.StupidMove();  // plays any unit on any suitable cell instead
-  aiTurnTimerController_.reset();                          // the computer has moved in time
-  PlaceAndReport(*move.enemyCard, *move.targetCell);
+  const bridge::LobbyConnection::Move report = PlaceFromHand(*move.enemyCard, *move.targetCell);
+  ReportMove(report);
 }
 
 // At the end, the lobby gets a list of the special and loyalty cards that the player has played.
@@ -83,22 +71,12 @@ void ModePVE::AddToDuelRecord(const CardInfo& playedCard) {
   if (isLoyaltyCard) loyalty_cards.push_back(playedCard.name);
 }
 
-// Plays a card of either side.
-void ModePVE::PlaceAndReport(CardObject& card, CardCell& cell) {
-  const bridge::LobbyConnection::Move report = PlaceFromHand(card, cell);
-  if (!imitatesPvp_) return;  // only moves in duels against bots are reported
-  (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_MyMove, report, noAnswer);
-}
-
 // Called when the player passes.
 void ModePVE::Pass() {
   const bridge::LobbyConnection::PassedTurn report = DiscardAndSwitchSide();
   turnsForPass = 0;  // passing is allowed again after MAX_TURNS_FOR_PASS own turns
-  if (imitatesPvp_) {
-    const bool isBattleOpen =
-        game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_PassMyTurn, report, noAnswer);
-    if (!isBattleOpen) return;  // the lobby has ended the battle
-  }
+  const bool isBattleOpen = ReportPass(report);
+  if (!isBattleOpen) return;
   NextTurn();  // announces the enemy's turn, or ends the battle
 }
 
@@ -106,11 +84,8 @@ void ModePVE::Pass() {
 void ModePVE::Skip() {
   if (isEnded) return;
   ModeDuel::Skip();  // doesn't begin the other side's turn yet
-  if (imitatesPvp_) {
-    const bool isBattleOpen =
-        game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_SkipTurnOnTimeout, noAnswer);
-    if (!isBattleOpen) return;  // the lobby has ended the battle
-  }
+  const bool isBattleOpen = ReportSkippedTurn();
+  if (!isBattleOpen) return;
   ++skippedTurnsByPlayer_;
   game.gui.myHub->Block();
   SwitchActiveSide();
@@ -121,21 +96,14 @@ void ModePVE::Skip() {
 void ModePVE::NextTurn() {
   ModeDuel::NextTurn();
   if (isDecided()) return EndDuel();
-  game.ai.canSandEmote = true;  // lets a bot answer the next emote
+  game.ai.canSandEmote = true;  // if it is a bot, it may answer the next emote
   AnnounceTurn();
 }
 
 // Called when the turn banner has disappeared. Lets the player or the computer play a card.
 void ModePVE::ContinueBattle() {
   ModeDuel::ContinueBattle();
-  if (isPlayerTurn) return;
-  if (imitatesPvp_) aiTurnTimerController_.start();  // ends the duel if the bot takes too long
-  game.ai.StartSolve();
-}
-
-// Called when the player has sent an emote. Only bots answer.
-void ModePVE::EmoteSent(int emote) {
-  if (imitatesPvp_) game.ai.AnswerToEmote(emote);
+  if (!isPlayerTurn) game.ai.StartSolve();
 }
 
 // The end of the battle
@@ -168,7 +136,7 @@ void ModePVE::EndDuel() {
 // Against a bot, this is always a defeat, as in a duel between players.
 void ModePVE::EndForSkippedTurns(bool hasBetterScore) {
   const runtime::RecordPtr record = ResultRecord("skip_turn_limit");
-  const bool isVictory = hasBetterScore && !imitatesPvp_;
+  const bool isVictory = hasBetterScore && !opponentPosesAsPlayer();
   if (isVictory) {
     Endgame(bridge::result::VICTORY, record, game.Text(TextBank::BATTLE_TIMEOUTS_VICTORY_TEXT));
   } else {
@@ -176,17 +144,9 @@ void ModePVE::EndForSkippedTurns(bool hasBetterScore) {
   }
 }
 
-// Called when a bot hasn't moved in time.
-void ModePVE::AiTimeOver() { Endgame(bridge::result::ENEMY_RETREAT, ResultRecord("boss_retreat")); }
-
 // Called when the computer can't place any unit, or has no health left.
 void ModePVE::GiveUp() { Endgame(bridge::result::VICTORY, DuelRecord("skip_turn_limit")); }
 
-runtime::RecordPtr ModePVE::ResultRecord(const std::string& result) const {
-  return imitatesPvp_ ? DuelRecord(result) : nullptr;
-}
-
-// Summarizes the duel for the lobby. `result` is for example "victory" or "skip_turn_limit".
 runtime::RecordPtr ModePVE::DuelRecord(const std::string& result) const {
   return runtime::share(
       {{"special_cards", special_cards}, {"loyalty_cards", loyalty_cards}, {"result", result}});
