@@ -1,8 +1,13 @@
 #include "battle/modes/battle_results.h"
 
 #include <array>
+#include <utility>
 
+#include "battle/effects.h"
+#include "battle/game.h"
+#include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
+#include "battle/hud/window_plask.h"
 #include "bridge/lobby_connection.h"
 
 namespace battle {
@@ -42,6 +47,23 @@ const BattleResult& resultOf(const std::string& type) {
     if (result.type == type) return result;
   }
   return results.front();  // a defeat
+}
+
+void OpenResultBox(Game& game, const std::string& type, const std::string& text, bool isBoardFull,
+                   std::function<void()> onClosed) {
+  const BattleResult& result = resultOf(type);
+  const char* usualText = result.text;  // a key of the text bank
+  if (isBoardFull && result.fullFieldText) usualText = result.fullFieldText;
+
+  WindowPlask::Settings box;
+  box.titleType = type;
+  box.titleText = game.Text(result.title);
+  box.descriptionText = text.empty() ? game.Text(usualText) : text;
+  box.isInfoPlask = true;     // one button instead of yes and no
+  box.useAutoclosing = true;  // after some seconds
+  box.cancelCallback = std::move(onClosed);
+  const auto* window = game.gui.OpenWindow<WindowPlask>(std::move(box));
+  if (type == VICTORY) EffectFireworks(game, *window->backdrop);
 }
 
 }  // namespace battle

@@ -1,9 +1,12 @@
-// The texts that the player reads at the end of a battle, and the result that is reported to the lobby.
+// The possible results of a battle, and the box that shows them to the player.
 #pragma once
 
+#include <functional>
 #include <string>
 
 namespace battle {
+
+class Game;
 
 // `title`, `text` and `fullFieldText` are keys of the text bank.
 struct BattleResult {
@@ -16,5 +19,10 @@ struct BattleResult {
   const char* fullFieldText;
 };
 const BattleResult& resultOf(const std::string& type);  // the row for a defeat if the type is unknown
+
+// Calls `onClosed` when the player closes the box, or after some seconds. If `text` is empty, the player
+// reads the result's usual text.
+void OpenResultBox(Game& game, const std::string& type, const std::string& text, bool isBoardFull,
+                   std::function<void()> onClosed);
 
 }  // namespace battle

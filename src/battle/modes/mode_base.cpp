@@ -7,7 +7,6 @@
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/cards/placement.h"
-#include "battle/effects.h"
 #include "battle/hud/debug_procs.h"
 #include "battle/hud/emotes.h"
 #include "battle/hud/gui.h"
@@ -19,7 +18,6 @@
 #include "battle/hud/window_card_description.h"
 #include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"
-#include "battle/hud/window_turn_selection.h"
 #include "battle/mode_traits.h"
 #include "battle/modes/battle_results.h"
 #include "battle/skills/skill.h"
@@ -29,8 +27,6 @@
 namespace battle {
 
 namespace {
-
-constexpr const char* waitingBox = "waiting";  // WindowPlask::Settings::titleType of the box
 
 // Draws the hand's spells and specials over its units and weapons.
 void drawSpellsAboveUnits(UICardsHub& hand) {
@@ -60,48 +56,10 @@ ModeBase::~ModeBase() = default;
 
 void ModeBase::CreateField() { LayCells(game); }
 
-// Called when the board is complete. A duel begins with a coin toss as soon as both players are ready, and
-// any other battle begins at once.
+// Called when the board is complete. Duels begin with a coin toss instead.
 void ModeBase::Open() {
-  const bool isLiveDuel = game.traits().has(ONLINE) && !game.inConnectEmulationMode;
-  if (!isLiveDuel) opponentReady = true;  // in a live duel, Game::Start has asked the lobby
-
-  if (!game.isDuel()) {
-    Start();
-  } else if (opponentReady) {
-    TossCoinAndStart();
-  } else {
-    WaitForOpponent();
-  }
-}
-
-// The coin only shows which side begins. This has been decided before.
-void ModeBase::TossCoinAndStart() {
-  game.playerInput.isBlocked = true;  // until Start
-  const auto onCoinTossed = [this] {
-    if (!isEnded) Start();  // the opponent may have left in the meantime
-  };
-  game.gui.OpenWindow<WindowTurnSelection>(game.callback(onCoinTossed));
-}
-
-// Shows a box with a button to leave. OpponentIsReady closes it.
-void ModeBase::WaitForOpponent() {
-  // Called when the player clicks the button.
-  const auto leaveDuel = [&game = game] {
-    game.ClearAll();
-    game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_Retreat);
-    game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
-  };
-
-  WindowPlask::Settings box;
-  box.titleType = waitingBox;
-  box.noHeader = true;
-  box.descriptionText = game.Text(TextBank::OPPONENT_WAITING);
-  box.isInfoPlask = true;        // one button instead of yes and no
-  box.isExitButton = true;       // which is labelled "Exit"
-  box.buttonsBlockDelay = 4000;  // milliseconds before the button appears
-  box.cancelCallback = leaveDuel;
-  game.gui.OpenWindow<WindowPlask>(std::move(box));
+  opponentReady = true;
+  Start();
 }
 
 // Only does what all modes share. They then begin the first turn.
@@ -118,8 +76,6 @@ void ModeBase::Clear() {
   resolution_.Clear();
   EFFECTS_COUNTERS.clear();
   CARDS_TO_DESTROY.clear();
-  queue_.clear();
-  queueHandler_.remove();
   completionOnLeaving_.remove();
 }
 
@@ -153,18 +109,10 @@ void ModeBase::Place(CardObject& card, CardCell& cell, const CardPlay& play) {
   card.Use(&cell, play);
 }
 
-CardObjectUnit& ModeBase::PutOnBoard(const CardInfo& info, CardCell& cell) {
-  auto* unit = game.make<CardObjectUnit>(info, cell.x, cell.y, cell.team);
-  unit->TakeCell(cell);
-  game.scene.Add(unit, game.scene.unitsContainer);
-  unit->SetupInCell({.silent = true, .calcImmediately = false});  // the units don't fight yet
-  return *unit;
-}
-
-const CardInfo* ModeBase::RandomUnit(int team) const {
-  const std::vector<const CardInfo*>& units = game.side(team).DECK[CardInfo::ID_FIGHTER];
-  if (units.empty()) return nullptr;
-  return units[game.random.RandomIndex(units.size())];
+// For playing or discarding a card: the hand then draws `card`, or nothing if it is null.
+CardPlay ModeBase::thenDraw(const CardInfo* card) {
+  if (!card) return {.canGetCardFromDeck = false};
+  return {.addedCardID = card->name, .canGetCardFromDeck = true};
 }
 
 // Adds a card to its side's log, which only shows the cards of that side's latest turn.
@@ -272,48 +220,13 @@ void ModeBase::KeepAlive(std::shared_ptr<Skill> skill) { formerSkills_.push_back
 // Events from the lobby
 
 void ModeBase::ServerNotify(const bridge::Event& event) {
-  const bool isMove =
-      std::holds_alternative<bridge::EnemyTurn>(event) || std::holds_alternative<bridge::EnemySkip>(event);
-  const bool isEnd = std::holds_alternative<bridge::Endgame>(event);
-  const bool mustWaitForBoard = isMove && !isAtRest();
-  const bool mustWaitForMoves = (isMove || isEnd) && !queue_.empty();
-  if (mustWaitForBoard || mustWaitForMoves) {
-    Queue(event);
-  } else {
-    Handle(event);
-  }
-}
-
-// Stores an event of the lobby until the board is at rest.
-void ModeBase::Queue(const bridge::Event& event) {
-  queue_.push_back(event);
-  if (!queueHandler_) queueHandler_ = game.application.poll.add([this] { HandleNextInQueue(); });
-}
-
-// Called in each turn of the main loop while there are queued events.
-void ModeBase::HandleNextInQueue() {
-  if (!isAtRest()) return;
-  const bridge::Event event = queue_.front();
-  queue_.pop_front();
-  if (queue_.empty()) queueHandler_.remove();  // this function isn't called any more
-  Handle(event);
-}
-
-// Does what an event of the lobby asks for. An event has one of several types.
-void ModeBase::Handle(const bridge::Event& event) {
-  if (const auto* move = std::get_if<bridge::EnemyTurn>(&event)) {
-    if (!isEnded) EnemyMove(*move);
-  } else if (const auto* skip = std::get_if<bridge::EnemySkip>(&event)) {
-    if (!isEnded) EnemySkip(*skip);
-  } else if (const auto* end = std::get_if<bridge::Endgame>(&event)) {
+  if (const auto* end = std::get_if<bridge::Endgame>(&event)) {
     Endgame(end->type);
   } else if (const auto* chat = std::get_if<bridge::Chat>(&event)) {
     UIMessage* enemysBubble = game.gui.messages[1];
     if (enemysBubble) enemysBubble->Show(chat->smileId);
   } else if (const auto* error = std::get_if<bridge::GameplayError>(&event)) {
     LogError(*error);
-  } else if (std::holds_alternative<bridge::OpponentBootstrapped>(event)) {
-    OpponentIsReady();
   }
 }
 
@@ -322,42 +235,6 @@ void ModeBase::LogError(const bridge::GameplayError& error) {
   const std::string line = " -------- ServerNotify error_type=" + error.type;
   game.application.log.write(line);
   (void)game.lobby.Send(&Lobby::Commands::LogToConsole, line);
-}
-
-// Called when the opponent's game has loaded.
-void ModeBase::OpponentIsReady() {
-  opponentReady = true;
-  auto* box = game.gui.GetWindow<WindowPlask>();
-  const bool isWaiting = box && box->settings.titleType == waitingBox;
-  if (!isWaiting) return;  // this game is still loading, or the duel has begun already
-  game.gui.CloseWindow(box);
-  TossCoinAndStart();
-}
-
-// Returns null if the hand doesn't have this card at this index.
-CardObject* ModeBase::cardInHand(const UICardsHub& hand, const std::string& id, int index) const {
-  for (CardObject* card : hand.list) {
-    if (card->cardInfo->name == id && card->inHubID == index) return card;
-  }
-  return nullptr;
-}
-
-CardCell* ModeBase::cellByID(int id) const {
-  const std::vector<CardCell*>& cells = game.scene.cells;  // in the order of their ids
-  const bool exists = id >= 0 && id < static_cast<int>(cells.size());
-  return exists ? cells[id] : nullptr;
-}
-
-// Removes a card that wasn't played. `play` says which card the hand draws in its place.
-void ModeBase::DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play) {
-  hand.RemoveCard(&card, play.canGetCardFromDeck, play.addedCardID);
-  game.scene.Remove(&card);
-}
-
-// For playing or discarding a card: the hand then draws `card`, or nothing if it is null.
-CardPlay ModeBase::thenDraw(const CardInfo* card) {
-  if (!card) return {.canGetCardFromDeck = false};
-  return {.addedCardID = card->name, .canGetCardFromDeck = true};
 }
 
 // The end of the battle
@@ -391,8 +268,8 @@ void ModeBase::EndByComparing(int playersScore, int enemysScore, runtime::Record
 void ModeBase::CloseQuestions() {
   if (toolBar()) toolBar()->BlockAll();  // its buttons ask questions
   for (WindowPlask* box : game.gui.GetWindows<WindowPlask>()) {
-    const bool isQuestion = !box->settings.isInfoPlask;  // has buttons for "yes" and "no"
-    const bool offersToLeave = box->settings.titleType == waitingBox;
+    const bool isQuestion = !box->settings.isInfoPlask;     // has buttons for "yes" and "no"
+    const bool offersToLeave = box->settings.isExitButton;  // while the player waits for the opponent
     if (isQuestion || offersToLeave) game.gui.CloseWindow(box);
   }
 }
@@ -422,20 +299,8 @@ void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const 
 }
 
 void ModeBase::ShowResult(const std::string& type, std::function<void()> complete, const std::string& text) {
-  const BattleResult& result = resultOf(type);
-  const char* defaultText = result.text;  // a key of the text bank
   const bool isBoardFull = CountUnitCells().areFull();
-  if (isBoardFull && result.fullFieldText) defaultText = result.fullFieldText;
-
-  WindowPlask::Settings box;
-  box.titleType = type;
-  box.titleText = game.Text(result.title);
-  box.descriptionText = text.empty() ? game.Text(defaultText) : text;
-  box.isInfoPlask = true;                    // one button instead of yes and no
-  box.useAutoclosing = true;                 // after some seconds
-  box.cancelCallback = std::move(complete);  // called when the box closes
-  const auto* window = game.gui.OpenWindow<WindowPlask>(std::move(box));
-  if (type == bridge::result::VICTORY) EffectFireworks(game, *window->backdrop);
+  OpenResultBox(game, type, text, isBoardFull, std::move(complete));
 }
 
 void ModeBase::AlsoCallWhenAppIsLeft(std::function<void()> complete) {

@@ -1,7 +1,6 @@
 // The controller of a battle: whose turn it is, where cards may be placed, and how the battle ends.
 #pragma once
 
-#include <deque>
 #include <functional>
 #include <memory>
 #include <string>
@@ -31,7 +30,7 @@ class ModeBase : public Mode {
   // Life cycle
 
   void CreateField() override;  // creates the cells of the map that the mode or the session chooses
-  void Open() override;
+  void Open() override;         // begins the battle at once
   void Start() override;
   void Clear() override;
   bool isAtRest() const override;
@@ -52,9 +51,7 @@ class ModeBase : public Mode {
   void NextTurn() override;
   virtual void ContinueBattle();  // called after the turn banner
 
-  // Handles the lobby's events. The opponent's moves are queued until the board is at rest. If the battle's
-  // end arrives while moves are queued, it is handled after them.
-  void ServerNotify(const bridge::Event& event) override;
+  void ServerNotify(const bridge::Event& event) override;  // handles an event of the lobby
 
   // The end of the battle
 
@@ -85,21 +82,10 @@ class ModeBase : public Mode {
 
  protected:
   void Place(CardObject& card, CardCell& cell, const CardPlay& play);
-  // Adds a unit of the cell's side before the first turn.
-  CardObjectUnit& PutOnBoard(const CardInfo& info, CardCell& cell);
-  // Returns a random unit of the side's deck without removing it, or null if the deck contains no units.
-  const CardInfo* RandomUnit(int team) const;
   void AddCardToLog(CardObject& card);
   // Shows the turn banner, then calls ContinueBattle.
   void Announce(const std::string& text, runtime::Rgb color = white, const std::string& phaseText = "",
                 double milliseconds = 1000);
-  static constexpr double openingPause = 2000;  // milliseconds before the first turn banner
-
-  virtual void EnemyMove(const bridge::EnemyTurn& /*move*/) {}
-  virtual void EnemySkip(const bridge::EnemySkip& /*skip*/) {}
-  CardObject* cardInHand(const UICardsHub& hand, const std::string& id, int index) const;
-  CardCell* cellByID(int id) const;  // null if the map has no such cell
-  void DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play);
   // An option for playing or discarding a card: the hand then draws this card, or none if it is null.
   static CardPlay thenDraw(const CardInfo* card);
 
@@ -128,18 +114,10 @@ class ModeBase : public Mode {
   bool isMoveInProgress_ = true;  // true from a move until the next turn banner has ended
 
  private:
-  void WaitForOpponent();
-  void TossCoinAndStart();
-  void Queue(const bridge::Event& event);
-  void HandleNextInQueue();
-  void Handle(const bridge::Event& event);
   void LogError(const bridge::GameplayError& error);
-  void OpponentIsReady();
 
   Resolution resolution_;
   std::vector<std::shared_ptr<Skill>> formerSkills_;
-  std::deque<bridge::Event> queue_;  // events that are handled when the board is at rest
-  runtime::Listener queueHandler_;   // called in each turn of the main loop while there are queued events
   // Completes the battle if the game goes to the background. Subscribed when the battle has ended.
   runtime::Listener completionOnLeaving_;
   UINextTurnMessage* turnBanner_ = nullptr;

@@ -1,14 +1,27 @@
 #include "battle/modes/mode_duel.h"
 
+#include "battle/board/input.h"
+#include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_tools.h"
+#include "battle/hud/window_turn_selection.h"
 #include "battle/sound_manager.h"
 
 namespace battle {
+
+// Called when the board is complete. The coin only shows which side begins. This has been decided before.
+void ModeDuel::Open() {
+  opponentReady = true;
+  game.playerInput.isBlocked = true;  // until Start
+  const auto onCoinTossed = [this] {
+    if (!isEnded) Start();  // the opponent may have left in the meantime
+  };
+  game.gui.OpenWindow<WindowTurnSelection>(game.callback(onCoinTossed));
+}
 
 // Called after the coin toss. The subclasses then announce the first turn.
 void ModeDuel::Start() {
@@ -112,6 +125,26 @@ void ModeDuel::SwitchActiveSide() {
   ++turn;  // counts the turns of both sides
   phase = 1;
   isPlayerTurn = !isPlayerTurn;
+}
+
+// Cards and cells of recorded moves
+
+CardObject* ModeDuel::cardInHand(const UICardsHub& hand, const std::string& id, int index) const {
+  for (CardObject* card : hand.list) {
+    if (card->cardInfo->name == id && card->inHubID == index) return card;
+  }
+  return nullptr;
+}
+
+CardCell* ModeDuel::cellByID(int id) const {
+  const std::vector<CardCell*>& cells = game.scene.cells;  // in the order of their ids
+  const bool exists = id >= 0 && id < static_cast<int>(cells.size());
+  return exists ? cells[id] : nullptr;
+}
+
+void ModeDuel::DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play) {
+  hand.RemoveCard(&card, play.canGetCardFromDeck, play.addedCardID);
+  game.scene.Remove(&card);
 }
 
 }  // namespace battle

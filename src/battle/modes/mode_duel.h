@@ -1,4 +1,4 @@
-// What all duels share: the order of turns and phases, the turn banner and the unlocking of the hands.
+// What all duels share: the coin toss, the order of turns and phases, and the unlocking of the hands.
 #pragma once
 
 #include "battle/cards/card_object.h"
@@ -10,6 +10,7 @@ class ModeDuel : public ModeBase {
  public:
   using ModeBase::ModeBase;
 
+  void Open() override;  // tosses a coin, then calls Start
   void Start() override;
   void ContinueBattle() override;
 
@@ -21,6 +22,12 @@ class ModeDuel : public ModeBase {
   bridge::LobbyConnection::PassedTurn DiscardAndSwitchSide(const CardPlay& play = {});
   void SwitchActiveSide();  // NextTurn then announces the other side's turn
   void AnnounceTurn();
+
+  // Returns null if the hand doesn't have this card at this index.
+  CardObject* cardInHand(const UICardsHub& hand, const std::string& id, int index) const;
+  CardCell* cellByID(int id) const;  // null if the map has no such cell
+  // Removes a card that wasn't played. `play` says which card the hand draws in its place.
+  void DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play);
 
  private:
   void AdvancePhase(const CardInfo& playedCard);

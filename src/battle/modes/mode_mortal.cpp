@@ -4,7 +4,6 @@
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/gui.h"
-#include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 
 namespace battle {
@@ -24,22 +23,8 @@ void copyCornersOfEnemies(CardObjectUnit& unit) {
 
 }  // namespace
 
-// Called when the board is complete.
-void ModeMortal::Start() {
-  isPlayerTurn = false;  // until the opening banner has gone
-  ModeBase::Start();
-  FillBoard();
-  game.after(openingPause, [this] { AnnounceTurn(); });
-}
-
-// Shows a banner.
-void ModeMortal::AnnounceTurn() {
-  const std::string attack = game.Text(TextBank::MODE_TITAN_BATTLE);  // "ATTACK!", as in the titan's mode
-  Announce(attack);  // calls ContinueBattle when the banner has gone
-}
-
 // Fills all cells with units that tie with each other. The player can only break the ties with spells.
-void ModeMortal::FillBoard() {
+void ModeMortal::PrepareBoard() {
   for (CardCell* cell : game.scene.unitCells) {
     const CardInfo* info = RandomUnit(cell->team);
     if (!info) continue;  // this side has no units
@@ -57,7 +42,7 @@ void ModeMortal::FillBoard() {
 // Called when the banner has disappeared. Lets the player play a card.
 void ModeMortal::ContinueBattle() {
   isPlayerTurn = true;  // the enemy never moves
-  ModeBase::ContinueBattle();
+  ModeTrial::ContinueBattle();
   for (CardCell* cell : game.scene.unitCells) {
     const bool isFreeAndEnemys = cell->team == 1 && !cell->childCard;
     if (!isFreeAndEnemys) continue;
@@ -79,11 +64,11 @@ void ModeMortal::UseCard(Entity& tapped) {
 
 // Called when the board is resolved after a card.
 void ModeMortal::NextTurn() {
-  ModeBase::NextTurn();
+  ModeTrial::NextTurn();
   if (isAnyoneBeaten()) {
     EndByComparing(playersHealth(), enemysHealth());
   } else {
-    AnnounceTurn();
+    AnnounceAttack();
   }
 }
 

@@ -1,22 +1,20 @@
 // The mortal trial: the board is full of ties, which the player can only break with spells.
 #pragma once
 
-#include "battle/modes/mode_base.h"
+#include "battle/modes/mode_trial.h"
 
 namespace battle {
 
-class ModeMortal : public ModeBase {
+class ModeMortal : public ModeTrial {
  public:
-  using ModeBase::ModeBase;
+  using ModeTrial::ModeTrial;
 
-  void Start() override;
   void UseCard(Entity& tapped) override;
   void NextTurn() override;
   void ContinueBattle() override;
 
  private:
-  void FillBoard();
-  void AnnounceTurn();
+  void PrepareBoard() override;
 };
 
 }  // namespace battle

@@ -28,19 +28,12 @@ runtime::Point ModePower::Fight::middle() const {
   return (playersCell->position() + enemysCell->position()) * 0.5;
 }
 
-// Called when the board is complete.
-void ModePower::Start() {
-  isPlayerTurn = false;  // until the opening banner has gone
-  ModeBase::Start();
+void ModePower::PrepareBoard() {
   const double centre = game.screenWidth / 2.0;
   beatenCounter_ = game.gui.Add(game.make<UICounter>(centre, /*y=*/0));
   PrepareFights();
   ShowCurrentFight();
   DisableViewControls();
-
-  // The banner says "ATTACK!". When it has disappeared, ContinueBattle is called.
-  const auto showBanner = [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); };
-  game.after(openingPause, showBanner);
 }
 
 // Places each enemy opposite one of the player's cells. They are hidden until ShowCurrentFight shows them.
@@ -79,7 +72,7 @@ void ModePower::DisableViewControls() {
 // Called at the teardown.
 void ModePower::Clear() {
   moveOfView_.remove();
-  ModeBase::Clear();
+  ModeTrial::Clear();
 }
 
 // Called when the size of the screen has changed. Keeps the current fight in the middle.
@@ -107,7 +100,7 @@ void ModePower::ContinueBattle() {
   if (hasPlayedAllCards) return EndTrial();
 
   isPlayerTurn = true;
-  ModeBase::ContinueBattle();
+  ModeTrial::ContinueBattle();
   game.gui.myHub->Unlock();
   const CardCell* playableCell = areAllBeaten() ? nullptr : currentFight().playersCell;
   for (CardCell* cell : game.scene.cells) {
@@ -150,7 +143,7 @@ void ModePower::UseCard(Entity& tapped) {
 
 // Called when the fight is over.
 void ModePower::NextTurn() {
-  ModeBase::NextTurn();
+  ModeTrial::NextTurn();
   // The enemy wins ties, so the player's unit has won if it wasn't beaten itself.
   const bool isBeaten = !placedUnit_ || !placedUnit_->parentCell || placedUnit_->isAttacked;
   if (isBeaten) return ContinueBattle();  // the next unit faces the same enemy

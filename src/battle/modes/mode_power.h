@@ -1,17 +1,16 @@
 // The power trial: twenty enemy units are fought one after another, each on its own pair of cells.
 #pragma once
 
-#include "battle/modes/mode_base.h"
+#include "battle/modes/mode_trial.h"
 
 namespace battle {
 
 class UICounter;
 
-class ModePower : public ModeBase {
+class ModePower : public ModeTrial {
  public:
-  using ModeBase::ModeBase;
+  using ModeTrial::ModeTrial;
 
-  void Start() override;
   void Clear() override;
   void StageResized() override;
   void UseCard(Entity& tapped) override;
@@ -24,6 +23,7 @@ class ModePower : public ModeBase {
     CardCell* enemysCell = nullptr;
     runtime::Point middle() const;
   };
+  void PrepareBoard() override;
   void PrepareFights();
   void DisableViewControls();
   void ShowCurrentFight();

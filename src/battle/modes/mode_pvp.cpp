@@ -8,10 +8,13 @@
 #include "battle/cards/placement.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/target_marks.h"
+#include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/ui_turn_time.h"
 #include "battle/hud/window_card_description.h"
+#include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"
+#include "battle/mode_traits.h"
 #include "battle/user.h"
 #include "runtime/lists.h"
 #include "runtime/prng.h"
@@ -20,16 +23,58 @@ namespace battle {
 
 namespace {
 
-constexpr double checkInterval = 1000;  // milliseconds
-// The server has about 90 s to acknowledge a move, since a connection may stall for half a minute more than
-// once. After 100 s, the server skips the turn.
-constexpr int maxSecondsToWait = 89;
+constexpr const char* waitingBox = "waiting";  // WindowPlask::Settings::titleType of the box
 
 }  // namespace
 
 ModePVP::ModePVP(Game& game)
     : ModeDuel(game),
-      waitingTimer_(game.timers, checkInterval, /*repeatCount=*/1, [this] { WaitingTimerComplete(); }) {}
+      acknowledgement_(
+          game, /*onReceived=*/[this] { StartCalcs(); }, /*onLost=*/[this] { EndForLostConnection(); }),
+      waitingEvents_(game.application, *this, [this](const bridge::Event& event) { Handle(event); }) {}
+
+// The beginning
+
+// Called when the board is complete. The opponent's game may still be loading.
+void ModePVP::Open() {
+  const bool isLiveDuel = game.traits().has(ONLINE) && !game.inConnectEmulationMode;
+  const bool isOpponentLoading = isLiveDuel && !opponentReady;  // Game::Start has asked the lobby
+  if (isOpponentLoading) {
+    WaitForOpponent();
+  } else {
+    ModeDuel::Open();  // tosses a coin
+  }
+}
+
+// Shows a box with a button to leave. OpponentIsReady closes it.
+void ModePVP::WaitForOpponent() {
+  // Called when the player clicks the button.
+  const auto leaveDuel = [&game = game] {
+    game.ClearAll();
+    game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_Retreat);
+    game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
+  };
+
+  WindowPlask::Settings box;
+  box.titleType = waitingBox;
+  box.noHeader = true;
+  box.descriptionText = game.Text(TextBank::OPPONENT_WAITING);
+  box.isInfoPlask = true;        // one button instead of yes and no
+  box.isExitButton = true;       // which is labelled "Exit"
+  box.buttonsBlockDelay = 4000;  // milliseconds before the button appears
+  box.cancelCallback = leaveDuel;
+  game.gui.OpenWindow<WindowPlask>(std::move(box));
+}
+
+// Called when the opponent's game has loaded.
+void ModePVP::OpponentIsReady() {
+  opponentReady = true;
+  auto* box = game.gui.GetWindow<WindowPlask>();
+  const bool isWaiting = box && box->settings.titleType == waitingBox;
+  if (!isWaiting) return;  // this game is still loading, or the duel has begun already
+  game.gui.CloseWindow(box);
+  ModeDuel::Open();  // tosses a coin
+}
 
 // Called after the coin toss.
 void ModePVP::Start() {
@@ -39,8 +84,9 @@ void ModePVP::Start() {
 
 // Called at the teardown.
 void ModePVP::Clear() {
-  waitingTimer_.reset();
+  acknowledgement_.Clear();
   ModeDuel::Clear();
+  waitingEvents_.Clear();
 }
 
 // Turns
@@ -53,9 +99,8 @@ void ModePVP::UseCard(Entity& tapped) {
   bridge::LobbyConnection::Move report = PlaceFromHand(card, *cell);
   report.extra = DebugRecord();
 
-  isServerResponded_ = false;  // StartCalcs waits until this is true again
-  secondsWaited_ = 0;
-  (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_MyMove, report, acknowledgementCallback());
+  acknowledgement_.Expect();  // StartCalcs waits for it
+  (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_MyMove, report, acknowledgement_.callback());
 }
 
 // The state of the game after a move, for the search for differences between both players' games.
@@ -146,6 +191,34 @@ void ModePVP::ContinueBattle() {
 }
 
 // The opponent's moves
+
+// Called for each event of the lobby. The opponent's moves wait until the board is at rest. If the battle's
+// end arrives while moves are waiting, it is handled after them.
+void ModePVP::ServerNotify(const bridge::Event& event) {
+  const bool isMove =
+      std::holds_alternative<bridge::EnemyTurn>(event) || std::holds_alternative<bridge::EnemySkip>(event);
+  const bool isEnd = std::holds_alternative<bridge::Endgame>(event);
+  const bool mustWaitForBoard = isMove && !isAtRest();
+  const bool mustWaitForMoves = (isMove || isEnd) && !waitingEvents_.isEmpty();
+  if (mustWaitForBoard || mustWaitForMoves) {
+    waitingEvents_.Add(event);
+  } else {
+    Handle(event);
+  }
+}
+
+// Does what the event asks for.
+void ModePVP::Handle(const bridge::Event& event) {
+  if (const auto* move = std::get_if<bridge::EnemyTurn>(&event)) {
+    if (!isEnded) EnemyMove(*move);
+  } else if (const auto* skip = std::get_if<bridge::EnemySkip>(&event)) {
+    if (!isEnded) EnemySkip(*skip);
+  } else if (std::holds_alternative<bridge::OpponentBootstrapped>(event)) {
+    OpponentIsReady();
+  } else {
+    ModeDuel::ServerNotify(event);
+  }
+}
 
 // Checks the opponent's move by the rules for the player's own moves.
 bool ModePVP::CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const {
@@ -245,28 +318,13 @@ void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
 
 // Waiting until the server has acknowledged a move
 
-// Returns a callback for the lobby, which calls it when the server has answered or the request has failed.
-bridge::LobbyConnection::AnswerCallback ModePVP::acknowledgementCallback() {
-  const auto onAnswer = [this](bool success) { isServerResponded_ = success; };
-  return game.lobby.MakeCallback<bool>(onAnswer);
-}
-
 // Called when a card has arrived on the board.
 void ModePVP::StartCalcs() {
-  if (isServerResponded_) {
+  if (acknowledgement_.isReceived()) {
     ModeDuel::StartCalcs();  // resolves the board
   } else {
-    waitingTimer_.start();  // calls WaitingTimerComplete after a second
+    acknowledgement_.Wait();  // then calls this function again
   }
-}
-
-// Called after each second in which the server hasn't acknowledged the player's move yet.
-void ModePVP::WaitingTimerComplete() {
-  waitingTimer_.reset();
-  if (isServerResponded_) return StartCalcs();
-  if (secondsWaited_ >= maxSecondsToWait) return EndForLostConnection();
-  ++secondsWaited_;
-  waitingTimer_.start();
 }
 
 // Called when the server hasn't acknowledged the player's move in time.
@@ -303,7 +361,7 @@ void ModePVP::AskForVerdict(int playersHealth, int enemysHealth) {
   isMoveInProgress_ = false;
   (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_CheckEndgameState,
                         static_cast<unsigned>(playersHealth), static_cast<unsigned>(enemysHealth),
-                        acknowledgementCallback());
+                        acknowledgement_.callback());
 }
 
 // Called after the teardown. The server already knows the result.

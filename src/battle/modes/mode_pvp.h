@@ -2,6 +2,8 @@
 // result.
 #pragma once
 
+#include "battle/modes/acknowledgement.h"
+#include "battle/modes/event_queue.h"
 #include "battle/modes/mode_duel.h"
 
 namespace battle {
@@ -10,6 +12,7 @@ class ModePVP : public ModeDuel {
  public:
   explicit ModePVP(Game& game);
 
+  void Open() override;  // waits until both players' games have loaded
   void Start() override;
   void Clear() override;
   void UseCard(Entity& tapped) override;
@@ -19,29 +22,30 @@ class ModePVP : public ModeDuel {
   void NextTurn() override;
   void ContinueBattle() override;
   void StartCalcs() override;  // waits until the server has acknowledged the player's move
+  void ServerNotify(const bridge::Event& event) override;
 
  private:
+  void WaitForOpponent();
+  void OpponentIsReady();
   const CardInfo* RandomCardOfDeck() const;
   virtual int sideOfReceivedMove() const { return 1; }  // the side whose moves the lobby sends
-  void EnemyMove(const bridge::EnemyTurn& move) override;
+  void Handle(const bridge::Event& event);
+  void EnemyMove(const bridge::EnemyTurn& move);
   bool isInDeck(const CardInfo& card, int side) const;
   void PlayReceivedPass(const bridge::EnemyTurn& move, CardObject* discarded, const CardInfo* drawn);
   bool CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const;
   void ReportImpossibleMove(const bridge::EnemyTurn& move);
-  void EnemySkip(const bridge::EnemySkip& skip) override;
+  void EnemySkip(const bridge::EnemySkip& skip);
   runtime::RecordPtr DebugRecord() const;
-  bridge::LobbyConnection::AnswerCallback acknowledgementCallback();
-  void WaitingTimerComplete();
   void EndForLostConnection();
   bool IsBattleEnded() const;
   void EndByServersVerdict();
   void AskForVerdict(int playersHealth, int enemysHealth);
   void CloseInLobby(bool victory, runtime::RecordPtr extra) override;
 
-  bool isServerResponded_ = true;
+  Acknowledgement acknowledgement_;  // of the player's last move
+  EventQueue waitingEvents_;
   bool isPassedOrSkipped_ = false;  // the player has passed or skipped the turn that is ending
-  int secondsWaited_ = 0;           // for the acknowledgement of this move
-  runtime::Timer waitingTimer_;     // ticks after a second
 };
 
 }  // namespace battle

@@ -6,7 +6,6 @@
 #include "battle/cards/action.h"
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
-#include "battle/hud/text_bank.h"
 #include "battle/skills/skill_titan.h"
 #include "battle/sound_manager.h"
 #include "battle/user.h"
@@ -19,10 +18,7 @@ constexpr int minesCount = 5;
 
 }  // namespace
 
-// Called when the board is complete.
-void ModeTitan::Start() {
-  isPlayerTurn = false;  // until the opening banner has gone
-  ModeBase::Start();
+void ModeTitan::PrepareBoard() {
   PlaceTitan();
   std::vector<CardObjectUnit*> harmlessTargets = PlaceTargets();
   for (int i = 0; i < minesCount && !harmlessTargets.empty(); ++i) {
@@ -31,10 +27,6 @@ void ModeTitan::Start() {
     harmlessTargets.erase(harmlessTargets.begin() + index);
   }
   SetCanFire(false);
-
-  // The banner says "ATTACK!". When it has disappeared, ContinueBattle is called.
-  const auto showBanner = [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); };
-  game.after(openingPause, showBanner);
 }
 
 // Puts the player's titan on the first cell.
@@ -85,7 +77,7 @@ void ModeTitan::SetCanFire(bool canFire) {
 // Called when the banner has disappeared.
 void ModeTitan::ContinueBattle() {
   isPlayerTurn = true;
-  ModeBase::ContinueBattle();
+  ModeTrial::ContinueBattle();
   SetCanFire(true);
 }
 

@@ -1,22 +1,22 @@
 // A shooting trial: the titan fires at covered cards, and five of them are mines.
 #pragma once
 
-#include "battle/modes/mode_base.h"
+#include "battle/modes/mode_trial.h"
 
 namespace battle {
 
 class Skill_Titan;
 
-class ModeTitan : public ModeBase {
+class ModeTitan : public ModeTrial {
  public:
-  using ModeBase::ModeBase;
+  using ModeTrial::ModeTrial;
 
-  void Start() override;
   void UseCard(Entity& tapped) override;
   void ContinueBattle() override;
   void EndCalcs() override;
 
  private:
+  void PrepareBoard() override;
   void PlaceTitan();
   std::vector<CardObjectUnit*> PlaceTargets();
   void TurnIntoMine(CardObjectUnit& unit);
