@@ -9,7 +9,7 @@
 #include "battle/game.h"
 #include "battle/mode.h"
 #include "battle/mode_traits.h"
-#include "battle/skills/skill.h"
+#include "battle/skills/rules.h"
 #include "battle/sound_manager.h"
 #include "runtime/lists.h"
 
@@ -166,9 +166,9 @@ void Fights::Hit(const Comparison& comparison) {
   const bool costsStrength = game_.traits().has(ENEMY_WINS_TIES) && !winner.isPlayers();
   if (costsStrength) WeakenWinner(comparison);
 
-  const bool reactsToVictory = winner.skill && winner.skill->useCondition == Skill::U_HIT;
+  const bool reactsToVictory = winner.skill && winner.skill->settings.useCondition == Skill::U_HIT;
   if (reactsToVictory) winner.skill->OwnerHit(loser, loserCell);
-  const bool reactsToDefeat = loser.skill && loser.skill->useCondition == Skill::U_TAKE_DAMAGE;
+  const bool reactsToDefeat = loser.skill && loser.skill->settings.useCondition == Skill::U_TAKE_DAMAGE;
   if (reactsToDefeat) loser.skill->OwnerTakeDamage(winner, winnerCell);
 }
 

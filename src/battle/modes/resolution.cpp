@@ -9,7 +9,7 @@
 #include "battle/hud/debug_procs.h"
 #include "battle/mode_traits.h"
 #include "battle/modes/mode_base.h"
-#include "battle/skills/skill.h"
+#include "battle/skills/rules.h"
 #include "battle/sound_manager.h"
 #include "runtime/lists.h"
 
@@ -112,7 +112,7 @@ void Resolution::CollectSkills(ActingTime time) {
 
 // Skills with U_DEBUFF act before the spells, those with U_ASSIST never, and all others after the spells.
 bool Resolution::actsAt(ActingTime time, const CardObjectUnit& unit) {
-  const Skill::Condition condition = unit.skill->useCondition;
+  const Skill::Condition condition = unit.skill->settings.useCondition;
   if (condition == Skill::U_ASSIST) return false;
   const bool isBeforeSpells = condition == Skill::U_DEBUFF;
   if (time == ActingTime::afterSpells) return !isBeforeSpells;
@@ -219,7 +219,7 @@ void Resolution::KeepUnfinishedSkills() {
     const CardObjectUnit* owner = skill->owner();
     const bool hasEnded = owner == nullptr;
     if (hasEnded) continue;
-    const bool hasActed = skill->isUsed;
+    const bool hasActed = skill->isUsed();
     if (hasActed) {
       skillsToComplete_.push_back(skill);
     } else if (owner->isDestroyed) {

@@ -21,7 +21,7 @@ class Arrival : public Skill {
 
   // Called each time that the board is resolved. The skill only acts the first time.
   void Use(PausedResolution resolution) override {
-    if (!isUsed) {
+    if (!isUsed()) {
       MarkUsed();
       act_(*owner(), settings);
     }

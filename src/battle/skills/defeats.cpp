@@ -161,7 +161,7 @@ class HauntCellSkill : public Skill {
 
   // Called in the end step. Ends the skill if the unit has become a ghost. The ghost stays.
   void Complete(PausedResolution resolution) override {
-    if (!isUsed) return resolution.continueWithNextSkill();
+    if (!isUsed()) return resolution.continueWithNextSkill();
     EndSkillAndResolveBoardAgain(resolution);
   }
 };

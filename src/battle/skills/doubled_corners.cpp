@@ -13,7 +13,7 @@ class DoubleCornersSkill : public Skill {
   // Called before the fights, each time that the board is resolved. Shows the element that the unit has to
   // meet, until the skill has acted.
   void Use(PausedResolution resolution) override {
-    if (!isUsed) {
+    if (!isUsed()) {
       const bool isElementShown = lastingEffect.running();
       if (!isElementShown) lastingEffect = EffectSoughtElement(*owner(), settings.element);
       DoubleCornersThatThenWin();

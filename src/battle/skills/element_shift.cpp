@@ -17,7 +17,7 @@ class ElementShift : public Skill {
 
   // Called before the fights, each time that the board is resolved. The skill only acts the first time.
   void Use(PausedResolution resolution) override {
-    if (!isUsed) ChangeCornersOfTargets();
+    if (!isUsed()) ChangeCornersOfTargets();
     resolution.continueWithNextSkill();
   }
 

@@ -19,7 +19,7 @@ class Move : public Skill {
  protected:
   // Moves a unit to a cell. The skill finishes when all units that it has moved have arrived.
   void SendTo(CardObjectUnit& unit, CardCell& cell, const PausedResolution& resolution) {
-    if (!isUsed) MarkUsed();
+    if (!isUsed()) MarkUsed();
     ++unitsMoving_;
     unit.RemoveAllAssists();
     unit.RemoveAllDebuffs();

@@ -20,7 +20,7 @@ class Return : public Skill {
 
   // Called in the end step. Lets the chosen units fly to their hands.
   void Complete(PausedResolution resolution) override {
-    if (!isUsed) return resolution.continueWithNextSkill();
+    if (!isUsed()) return resolution.continueWithNextSkill();
     // Units that have fallen in the meantime can't return.
     std::erase_if(returningUnits_, [](const CardObjectUnit* unit) { return !unit->parentCell; });
     if (returningUnits_.empty()) return EndSkillAndResolveBoardAgain(resolution);
@@ -95,7 +95,7 @@ class ReturnWithFoeSkill : public ReturnBesideFoe {
     // The foe's skill ends now, unless it is returning units itself: then it ends when they are in their
     // hands.
     const bool returnsUnits = dynamic_cast<Return*>(foe.skill.get()) != nullptr;
-    const bool isReturningUnits = returnsUnits && foe.skill->isUsed;
+    const bool isReturningUnits = returnsUnits && foe.skill->isUsed();
     if (!isReturningUnits) foe.skill->Clear();
   }
 };
@@ -127,8 +127,8 @@ class ReturnByBeatingSkill : public Return {
 
     std::erase(mode().CARDS_TO_DESTROY, &self);
     self.isShaking = self.isAttacked = false;
-    self.hitPoints = 1;                   // as for a new unit; removes the lives that a shield has added
-    if (!isUsed) ReturnOwnerInEndStep();  // only once, even if the unit beats several others
+    self.hitPoints = 1;                     // as for a new unit; removes the lives that a shield has added
+    if (!isUsed()) ReturnOwnerInEndStep();  // only once, even if the unit beats several others
   }
 };
 
@@ -138,7 +138,7 @@ class ReturnWithSpellSkill : public Return {
 
   // Called before the fights, each time that the board is resolved.
   void Use(PausedResolution resolution) override {
-    if (!isUsed) TakeSpellAlong();
+    if (!isUsed()) TakeSpellAlong();
     resolution.continueWithNextSkill();
   }
 

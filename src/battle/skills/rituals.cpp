@@ -17,7 +17,7 @@ class Ritual : public Skill {
   // Called before the fights, each time that the board is resolved, which can happen several times in a
   // phase. Begins the ritual, and casts its effect three phases later.
   void Use(PausedResolution resolution) override {
-    const bool hasBegun = phasesLeft > 0;
+    const bool hasBegun = phasesLeft() > 0;
     if (!hasBegun) {
       StartCountdown();                            // sets `phasesLeft` to 3
       lastingEffect = EffectCardRitual(*owner());  // also shows the countdown
@@ -25,7 +25,7 @@ class Ritual : public Skill {
     }
 
     CountDownOncePerPhase();
-    if (phasesLeft > 0) return resolution.continueWithNextSkill();
+    if (phasesLeft() > 0) return resolution.continueWithNextSkill();
     MarkUsed();
     Cast(resolution);  // also lets the resolution continue
   }

@@ -37,7 +37,7 @@ enum IgnoredKind : unsigned {
 struct SkillRow {
   const char* card;
   Rule* rule;
-  Skill::Condition condition;
+  Skill::Condition useCondition;
   const char* element;
   int amount;
   unsigned ignored;

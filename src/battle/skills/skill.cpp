@@ -24,15 +24,14 @@ constexpr std::array hypnotists{"c_red_alchemist", "c_blue_wizard", "c_green_dru
 
 }  // namespace
 
-Skill::Skill(CardObjectUnit& owner, const SkillRow& row)
-    : settings(row), useCondition(row.condition), game(owner.game), owner_(&owner) {}
+Skill::Skill(CardObjectUnit& owner, const SkillRow& row) : settings(row), game(owner.game), owner_(&owner) {}
 
 Mode& Skill::mode() const { return *game.mode; }
 
 void Skill::Use(PausedResolution resolution) { resolution.continueWithNextSkill(); }
 
 void Skill::Complete(PausedResolution resolution) {
-  if (isUsed) Clear();
+  if (isUsed_) Clear();
   resolution.continueWithNextSkill();
 }
 
@@ -49,8 +48,13 @@ void Skill::Clear() {
 }
 
 void Skill::MarkUsed() {
-  isUsed = true;
+  isUsed_ = true;
   owner_->SkillContainerVisibility(false);
+}
+
+void Skill::MarkUnused() {
+  isUsed_ = false;
+  owner_->SkillContainerVisibility(true);
 }
 
 void Skill::SaveOwnerForOneHealth() {
@@ -68,17 +72,17 @@ void Skill::EndSkillAndResolveBoardAgain(const PausedResolution& resolution) {
   resolution.resolveBoardAgain();
 }
 
-void Skill::StartCountdown(int phases) {
-  phasesLeft = phases;
+void Skill::StartCountdown() {
+  phasesLeft_ = 3;
   lastCountedPhase_ = mode().turnsTotal;  // `turnsTotal` counts phases
 }
 
 void Skill::CountDownOncePerPhase() {
   const int currentPhase = mode().turnsTotal;  // `turnsTotal` counts phases
   const bool isNewPhase = currentPhase != lastCountedPhase_;
-  if (phasesLeft == 0 || !isNewPhase) return;
+  if (phasesLeft_ == 0 || !isNewPhase) return;
   lastCountedPhase_ = currentPhase;
-  --phasesLeft;
+  --phasesLeft_;
   DecreaseCount(lastingEffect);  // on the screen
 }
 
@@ -114,7 +118,7 @@ bool Skill::Ignores(const CardObjectUnit& unit) const {
   if (ignores(HYPNOTIST) && runtime::holds(hypnotists, unit.name)) return true;
   const Skill* skill = unit.skill.get();
   if (ignores(RAGING) && skill && runtime::holds(ragingUnits, unit.name)) return true;
-  const bool isRival = skill && !skill->isUsed && skill->settings.rule == settings.rule;
+  const bool isRival = skill && !skill->isUsed() && skill->settings.rule == settings.rule;
   return ignores(RIVAL) && isRival;
 }
 

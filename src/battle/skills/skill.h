@@ -32,9 +32,8 @@ class Skill {
 
   CardObjectUnit* owner() const { return owner_; }  // null after Clear
   const SkillRow& settings;
-  Condition useCondition;
-  bool isUsed = false;  // the skill has acted; the next call of Complete removes it from its card
-  int phasesLeft = 0;   // phases until the countdown ends; 0 if there is none
+  bool isUsed() const { return isUsed_; }  // has acted; the next call of Complete removes it from its card
+  int phasesLeft() const { return phasesLeft_; }  // until the countdown ends; 0 if there is none
 
   virtual void Activate() {}  // called when the card has got its skill
   // Use lets the skill act while the board is resolved, and Complete lets it finish afterwards. Both must
@@ -53,32 +52,37 @@ class Skill {
   virtual void Clear();
 
  protected:
-  void MarkUsed();  // marks the skill as used, also on its card
-  // Keeps the beaten owner from being destroyed. Its side loses 1 health, as if the unit had fallen.
-  void SaveOwnerForOneHealth();
+  Game& game;
+  Mode& mode() const;
+  EffectHandle lastingEffect;  // an effect that is shown until the skill ends
+
+  void MarkUsed();    // marks the skill as used, also on its card
+  void MarkUnused();  // lets the skill act again
   // Makes sure that Complete is called in the end step, even if the owner falls before that.
   void CompleteInEndStep();
   // Removes the skill from its card and resolves the board again.
   void EndSkillAndResolveBoardAgain(const PausedResolution& resolution);
-  // Starts a countdown of phases. Each phase in which the board is resolved counts once.
-  void StartCountdown(int phases = 3);
+  // Keeps the beaten owner from being destroyed. Its side loses 1 health, as if the unit had fallen.
+  void SaveOwnerForOneHealth();
+
+  // Starts a countdown of three phases. Each phase in which the board is resolved counts once.
+  void StartCountdown();
   // To be called each time that the board is resolved. Also updates the countdown that lastingEffect shows.
   void CountDownOncePerPhase();
+
   // The opponent's unit in the next cell of that direction, or null.
   CardObjectUnit* FoeInDirection(int direction) const;
   // Returns the value of the corner with which the opponent's unit in this direction touches the owner, as it
   // was when the step began. 0 if there is no such unit.
   int FoesCornerInDirection(int direction) const;
-  bool Ignores(const CardObjectUnit& unit) const;  // if the unit is of a kind in SkillRow::ignored
   // Returns the opponent's units on the board, except those that the skill ignores.
   std::vector<CardObjectUnit*> FoesOnBoard() const;
-
-  Game& game;
-  EffectHandle lastingEffect;  // an effect that is shown until the skill ends
-  Mode& mode() const;
+  bool Ignores(const CardObjectUnit& unit) const;  // if the unit is of a kind in SkillRow::ignored
 
  private:
   CardObjectUnit* owner_;
+  bool isUsed_ = false;
+  int phasesLeft_ = 0;
   int lastCountedPhase_ = 0;  // compared with Mode::turnsTotal
 };
 

@@ -123,8 +123,7 @@ class ShootWhenAloneSkill : public Shooter {
 
   // Called if the target can no longer be hit. The unit can shoot again.
   void Miss(const PausedResolution& resolution) override {
-    isUsed = false;
-    owner()->SkillContainerVisibility(true);  // shows the mark of a unit with a skill again
+    MarkUnused();
     resolution.resolveBoardAgain();
   }
 };
@@ -161,7 +160,7 @@ class ShootAsWreckSkill : public Shooter {
     const bool hasTarget = target_ != nullptr;
     if (hasTarget && CanStrike()) {
       CountDownOncePerPhase();
-      if (phasesLeft == 0) Shoot();
+      if (phasesLeft() == 0) Shoot();
     } else if (hasTarget) {
       target_ = nullptr;  // Complete chooses another one
       lastingEffect.end();

@@ -374,7 +374,7 @@ class RandomDuel {
   std::set<std::string> CardsThatActed(Peers& peers) const {
     std::set<std::string> cards;
     const auto addIfUsed = [&](const Skill* skill) {
-      if (skill && skill->isUsed) cards.insert(skill->settings.card);
+      if (skill && skill->isUsed()) cards.insert(skill->settings.card);
     };
     const Game& game = peers.game(0);
     const auto& mode = dynamic_cast<const ModeBase&>(*game.mode);

@@ -100,7 +100,7 @@ Record stateOfUnit(const CardObjectUnit& unit, int cellID, int side) {
           {"marks", unit.actions()},
           {"weapon", unit.weaponName},
           {"skilled", unit.isSkilled},
-          {"countdown", unit.skill ? unit.skill->phasesLeft : 0}};
+          {"countdown", unit.skill ? unit.skill->phasesLeft() : 0}};
 }
 
 Record stateOfSpell(const CardObject& spell, int cellID, int side) {
