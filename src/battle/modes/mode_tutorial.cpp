@@ -23,6 +23,8 @@ constexpr int firstImpsCell = 0, piratesCell = 1, secondImpsCell = 1, duelistsCe
 
 }  // namespace
 
+ModeTutorial::ModeTutorial(Game& game) : ModeBase(game), arrow_(game.lobby) {}
+
 // Called when the board is complete. The first step begins when the lobby calls NextStep.
 void ModeTutorial::Start() {
   isPlayerTurn = true;
@@ -51,7 +53,7 @@ void ModeTutorial::Clear() {
 void ModeTutorial::StageResized() {
   game.scene.FitToView();
   game.scene.FocusTo(0, 0);
-  SendArrow(/*onlyMovesArrow=*/true);  // also moves an arrow that isn't shown yet
+  arrow_.StageResized();
 }
 
 // The player's moves
@@ -70,7 +72,7 @@ void ModeTutorial::UseCard(Entity& tapped) {
   Place(*card, *cell, {.canGetCardFromDeck = false});
   hand.Block();
   cell->isCollidable = false;  // can't be tapped until a later step allows it
-  HideArrow();
+  arrow_.Hide();               // it must not cover the effect of the card
 }
 
 // Called after each move, when the board is resolved.
@@ -82,7 +84,7 @@ void ModeTutorial::NextTurn() {
 // Steps
 
 void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
-  tutorialStep = step;
+  tutorialStep_ = step;
   isActionReported_ = false;
   UICardsHub& hand = *game.gui.myHub;
   const bool mayReadFirstCard = step < placeImp;  // the player is asked to read it before
@@ -101,13 +103,13 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
       break;
     case turns:
       hand.Block();
-      PointAt(*hand.list.at(0));
+      arrow_.PointAt(*hand.list.at(0));
       break;
     case readCard:
       SelectOnly("c_yellow_imp");
       break;
     case corners:
-      PointAt(unitCell(firstImpsCell));
+      arrow_.PointAt(unitCell(firstImpsCell));
       break;
     case placeImp:
       CloseCardDescription();
@@ -119,14 +121,14 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
       break;
     case spells:
       SelectOnly("d_yellow_spark");
-      PointAt(*game.scene.supportCells.at(0));
+      arrow_.PointAt(*game.scene.supportCells.at(0));
       break;
     case castSpark:
       MakeTappable(*game.scene.supportCells.at(0));
       SelectOnly("d_yellow_spark");
       break;
     case pirateFalls:
-      PointAt(unitCell(piratesCell));
+      arrow_.PointAt(unitCell(piratesCell));
       break;
     case placeSecondImp:
       MakeTappable(unitCell(secondImpsCell));
@@ -134,7 +136,7 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
       break;
     case duelistComes:
       EnemyPlays("c_red_duelist", unitCell(duelistsCell));
-      PointAt(unitCell(secondImpsCell));
+      arrow_.PointAt(unitCell(secondImpsCell));
       break;
     case armImp:
       MarkFirstImpAsArmed();  // so that only the second one can take the weapon
@@ -190,31 +192,6 @@ CardObject& ModeTutorial::cardNamed(const UICardsHub& hand, const std::string& i
   throw std::runtime_error("the tutorial lacks " + id);
 }
 
-// Lets the lobby's arrow point at a card or a cell.
-void ModeTutorial::PointAt(Entity& object) {
-  arrowTarget_ = &object;
-  SendArrow(/*onlyMovesArrow=*/false);
-}
-
-// Tells the lobby, which draws the arrow, where it has to point.
-void ModeTutorial::SendArrow(bool onlyMovesArrow) {
-  const bool isTargetShown = arrowTarget_ && arrowTarget_->parent();
-  if (!isTargetShown) return;
-  runtime::Point place = arrowTarget_->position();
-  const auto* card = dynamic_cast<CardObject*>(arrowTarget_);
-  const bool isInHand = card && card->parentHub;
-  if (isInHand) place = card->parentHub->slot(card->inHubID);  // the card may still be moving there
-
-  const runtime::Point tip = arrowTarget_->parent()->localToGlobal(place);  // on the stage
-  (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, tip.x, tip.y, onlyMovesArrow);
-}
-
-// Moves the arrow out of view, since it must not cover the effect of the card.
-void ModeTutorial::HideArrow() {
-  constexpr double leftOfStage = -1000;
-  (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, leftOfStage, 0, /*onlyMovesArrow=*/true);
-}
-
 // Reports
 
 // Called in each frame.
@@ -231,7 +208,7 @@ void ModeTutorial::ReportAction() {
   const auto report = [this] {
     (void)game.lobby.Send(&Lobby::Commands::Tutorial_NotifyLobbyThatActionIsComplete);
   };
-  const bool isPlacement = tutorialStep == placeImp || tutorialStep == placeSecondImp;
+  const bool isPlacement = tutorialStep_ == placeImp || tutorialStep_ == placeSecondImp;
   if (isPlacement) {
     game.after(timeToLook, report);  // the player first looks at the placed unit
   } else {
@@ -242,7 +219,7 @@ void ModeTutorial::ReportAction() {
 // Whether this step's action, of the player or of the enemy, has been completed.
 bool ModeTutorial::IsActionDone() const {
   const auto& units = game.scene.units;
-  switch (tutorialStep) {
+  switch (tutorialStep_) {
     case readCard: {
       const auto* window = game.gui.GetWindow<WindowCardDescription>();
       return window && window->openingComplete;

@@ -3,16 +3,17 @@
 #pragma once
 
 #include "battle/modes/mode_base.h"
+#include "battle/modes/tutorial_arrow.h"
 
 namespace battle {
 
 class ModeTutorial : public ModeBase {
  public:
-  using ModeBase::ModeBase;
+  explicit ModeTutorial(Game& game);
 
   using ModeBase::NextStep;
   void NextStep(bridge::FirstDuelStep step);  // called by the lobby
-  bridge::FirstDuelStep tutorialStep = bridge::FirstDuelStep::over;
+  bridge::FirstDuelStep tutorialStep() const { return tutorialStep_; }
 
   void Start() override;
   void Clear() override;
@@ -31,15 +32,13 @@ class ModeTutorial : public ModeBase {
   void MarkFirstImpAsArmed();
   void MakeTappable(CardCell& cell);
   void SelectOnly(const std::string& cardID);  // selects this card and blocks all others
-  void PointAt(Entity& object);
-  void SendArrow(bool onlyMovesArrow);
-  void HideArrow();
   CardObjectUnit* EnemyPlays(const std::string& cardID, CardCell& cell);
   static CardObject& cardNamed(const UICardsHub& hand, const std::string& id);
   CardCell& unitCell(int index) const;
 
+  bridge::FirstDuelStep tutorialStep_ = over;
   bool isActionReported_ = false;  // the action of this step has been reported
-  Entity* arrowTarget_ = nullptr;  // the hand card or cell that the arrow points at
+  TutorialArrow arrow_;
   CardObjectUnit* pirate_ = nullptr;
   runtime::Listener frameListener_;
 };

@@ -239,7 +239,8 @@ bool Player::isSettled() const {
 bool Player::asksForCard(const ModeTutorial& tutorial) const {
   using enum bridge::FirstDuelStep;
   constexpr std::array stepsWithCard{placeImp, castSpark, placeSecondImp, armImp};
-  const bool isStepWithCard = std::ranges::find(stepsWithCard, tutorial.tutorialStep) != stepsWithCard.end();
+  const bool isStepWithCard =
+      std::ranges::find(stepsWithCard, tutorial.tutorialStep()) != stepsWithCard.end();
   return isStepWithCard && !game_.gui.myHub->isBlocked;
 }
 
@@ -247,7 +248,7 @@ bool Player::asksForCard(const ModeTutorial& tutorial) const {
 // function long-presses it.
 void Player::playTips() {
   const auto* tutorial = dynamic_cast<const ModeTutorial*>(game_.mode.get());
-  const bool mustReadCard = tutorial && tutorial->tutorialStep == bridge::FirstDuelStep::readCard;
+  const bool mustReadCard = tutorial && tutorial->tutorialStep() == bridge::FirstDuelStep::readCard;
   if (!mustReadCard || game_.gui.HasAnyActiveWindow()) return;
   CardObject* card = game_.gui.myHub->list.at(0);
   card->isPressed = true;
