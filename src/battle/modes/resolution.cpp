@@ -35,11 +35,11 @@ Resolution::Resolution(ModeBase& mode)
 // A pass, from its start to its end
 
 void Resolution::Start() {
-  if (isRunning_) {
+  if (isRunning()) {
     isRepeatRequested_ = true;
     return;
   }
-  isRunning_ = true;
+  state_ = State::runningSteps;
   CountDownLastingEffects();
   PredebuffProcessSkills();  // the first step, which calls the next one
 }
@@ -59,15 +59,14 @@ void Resolution::CountDownLastingEffects() {
 
 // Called at the end of a pass, which may be before its last step.
 void Resolution::EndPassOnceUnitsHaveFallen() {
-  areStepsDone_ = true;
+  state_ = State::waitingForFallingUnits;
   FinishIfDone();
 }
 
 // Called at the end of a pass, and again when a beaten unit has left the board.
 void Resolution::FinishIfDone() {
-  if (!areStepsDone_ || isAnyoneFalling()) return;
-  isRunning_ = false;
-  areStepsDone_ = false;
+  if (state_ != State::waitingForFallingUnits || isAnyoneFalling()) return;
+  state_ = State::idle;
   if (isRepeatRequested_) {
     isRepeatRequested_ = false;
     Start();
@@ -85,8 +84,7 @@ bool Resolution::isAnyoneFalling() const {
 
 // Called at the teardown. No further step follows.
 void Resolution::Clear() {
-  isRunning_ = false;
-  areStepsDone_ = false;
+  state_ = State::idle;
   isRepeatRequested_ = false;
   fights_.Clear();
   skillsToRun_.clear();

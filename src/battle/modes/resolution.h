@@ -22,7 +22,7 @@ class Resolution {
   explicit Resolution(ModeBase& mode);
 
   void Start();  // if a pass is running, requests another one after it
-  bool isRunning() const { return isRunning_; }
+  bool isRunning() const { return state_ != State::idle; }
   void UnitRemoved() { FinishIfDone(); }
   void Clear();
 
@@ -60,8 +60,7 @@ class Resolution {
   bool isAnyoneFalling() const;
 
   ModeBase& mode_;
-  bool isRunning_ = false;
-  bool areStepsDone_ = false;             // the pass ends when the beaten units have left the board
+  enum class State { idle, runningSteps, waitingForFallingUnits } state_ = State::idle;
   bool isRepeatRequested_ = false;        // another pass follows this one
   std::vector<Skill*> skillsToRun_;       // skills that still have to act in this step, starting from the end
   Step nextStep_ = nullptr;               // called when the running skill has finished
