@@ -89,16 +89,20 @@ ReplayData::Move readMove(const std::vector<std::string>& fields) {
   ReplayData::Move move;
   move.turn = number(0);
   move.player = number(1) == 0 ? 0 : 1;
-  move.event = text(2);
-  if (move.event == "turn") {
+  const std::string event = text(2);
+  if (event == "turn") {
+    move.event = ReplayData::Move::Event::turn;
     move.cardID = text(3);
     move.cardIndex = number(4);
     move.cellID = number(5);
     move.fetchedCardID = text(6);
-  } else if (move.event == "pass") {
+  } else if (event == "pass") {
+    move.event = ReplayData::Move::Event::pass;
     move.cardID = text(3);
     move.cardIndex = number(4);
     move.fetchedCardID = text(5);
+  } else if (event == "skip") {
+    move.event = ReplayData::Move::Event::skip;
   }
   return move;
 }

@@ -25,9 +25,10 @@ class ReplayData {
     runtime::PicturePtr avatar;  // kept when the replay is restarted
   };
   struct Move {
+    enum class Event { turn, pass, skip, unknown };  // `turn`: a card was played
     int turn = 0;
     int player = 0;
-    std::string event;   // "turn", "pass" or "skip"; moves with another event can't be played
+    Event event = Event::unknown;
     std::string cardID;  // the card that left the hand
     int cardIndex = 0;
     int cellID = 0;

@@ -94,17 +94,18 @@ void ModeReplay::NextStep() {
 
 // Plays a logged move. If that is impossible, the replay stops there, and the Play button stays blocked.
 void ModeReplay::Play(const ReplayData::Move& move) {
+  using Event = ReplayData::Move::Event;
   CardObject* card = cardInHand(*game.gui.hub(move.player), move.cardID, move.cardIndex);
-  const bool wasHandEmpty = move.event == "pass" && move.cardID.empty();
-  const bool needsCard = move.event != "skip" && !wasHandEmpty;
+  const bool wasHandEmpty = move.event == Event::pass && move.cardID.empty();
+  const bool needsCard = move.event != Event::skip && !wasHandEmpty;
   if (needsCard && !card) {
     (void)ReportStep(move, "can't find " + move.cardID + " in hand");
     return;
   }
   loggedTurn_ = move.turn;
-  if (move.event == "turn") {
+  if (move.event == Event::turn) {
     PlayTurn(move, *card);
-  } else if (move.event == "skip") {
+  } else if (move.event == Event::skip) {
     PlaySkip(move);
   } else {
     PlayPass(move, card);
