@@ -19,14 +19,14 @@ namespace {
 constexpr int cardsInTrial = 20, cardsInStock = 14;
 constexpr double pauseAfterVictory = 1000;  // milliseconds
 constexpr double zoom = 0.75;
-constexpr double viewSpeed = 9;      // share of the remaining way per second
-constexpr int arrivalDistance = 10;  // pixels
 
 }  // namespace
 
 runtime::Point ModePower::Fight::middle() const {
   return (playersCell->position() + enemysCell->position()) * 0.5;
 }
+
+ModePower::ModePower(Game& game) : ModeTrial(game), view_(game, /*onArrival=*/[this] { ContinueBattle(); }) {}
 
 void ModePower::PrepareBoard() {
   const double centre = game.screenWidth / 2.0;
@@ -71,14 +71,14 @@ void ModePower::DisableViewControls() {
 
 // Called at the teardown.
 void ModePower::Clear() {
-  moveOfView_.remove();
+  view_.Clear();
   ModeTrial::Clear();
 }
 
 // Called when the size of the screen has changed. Keeps the current fight in the middle.
 void ModePower::StageResized() {
   game.scene.ZoomTo(zoom * game.screenScaleFactor, Pace::immediately);
-  if (!areAllBeaten()) CentreView(currentFight().middle());
+  if (!areAllBeaten()) view_.JumpTo(currentFight().middle());
 }
 
 // Shows the enemy, its cell and the player's cell opposite.
@@ -153,7 +153,8 @@ void ModePower::NextTurn() {
   beatenCounter_->Increase();
   if (areAllBeaten()) return ContinueBattle();
   ShowCurrentFight();
-  game.after(pauseAfterVictory, [this] { StartMovingView(); });
+  const auto goThere = [this] { view_.TravelTo(currentFight().middle()); };  // then ContinueBattle is called
+  game.after(pauseAfterVictory, goThere);
 }
 
 // The unit stays in view, but takes no part in later fights.
@@ -163,36 +164,6 @@ void ModePower::Retire(CardObjectUnit& unit) {
   unit.isImmune = true;  // neither fights nor can be attacked
   unit.setUpdatable(false);
   std::erase(game.scene.units, &unit);
-}
-
-// Camera
-
-// Moves the view to the current fight, a little in each frame, and then calls ContinueBattle.
-void ModePower::StartMovingView() {
-  const auto onFrame = [this](double seconds) { MoveViewToCurrentFight(seconds); };
-  moveOfView_ = game.application.stage.frame.add(onFrame);
-}
-
-// Moves the view so that this point of the board is in its middle.
-void ModePower::CentreView(runtime::Point point) {
-  viewCentre_ = point;
-  game.scene.FocusTo(static_cast<int>(point.x), static_cast<int>(point.y));
-}
-
-// Called in each frame until the view has arrived.
-void ModePower::MoveViewToCurrentFight(double seconds) {
-  const runtime::Point goal = currentFight().middle();
-  const int distance = FMath::Dist(viewCentre_.x, viewCentre_.y, goal.x, goal.y);
-  const bool isThere = distance <= arrivalDistance;
-  if (!isThere) {
-    const runtime::Point remainingWay = goal - viewCentre_;
-    const double share = std::min(1.0, viewSpeed * seconds);
-    return CentreView(viewCentre_ + remainingWay * share);
-  }
-
-  CentreView(goal);
-  moveOfView_.remove();  // this function isn't called any more
-  ContinueBattle();
 }
 
 }  // namespace battle

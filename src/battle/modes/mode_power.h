@@ -2,6 +2,7 @@
 #pragma once
 
 #include "battle/modes/mode_trial.h"
+#include "battle/modes/view_travel.h"
 
 namespace battle {
 
@@ -9,7 +10,7 @@ class UICounter;
 
 class ModePower : public ModeTrial {
  public:
-  using ModeTrial::ModeTrial;
+  explicit ModePower(Game& game);
 
   void Clear() override;
   void StageResized() override;
@@ -29,9 +30,6 @@ class ModePower : public ModeTrial {
   void ShowCurrentFight();
   void EndTrial();
   void Retire(CardObjectUnit& unit);
-  void CentreView(runtime::Point point);
-  void StartMovingView();
-  void MoveViewToCurrentFight(double seconds);
 
   std::vector<Fight> fights_;
   std::size_t beatenEnemies_ = 0;  // also the index of the current fight
@@ -40,8 +38,7 @@ class ModePower : public ModeTrial {
   int cardsConsumed_ = 0;
   CardObjectUnit* placedUnit_ = nullptr;  // the unit that the player has placed last
   UICounter* beatenCounter_ = nullptr;
-  runtime::Point viewCentre_;
-  runtime::Listener moveOfView_;  // subscribed while the view moves to the next fight
+  ViewTravel view_;
 };
 
 }  // namespace battle
