@@ -62,13 +62,8 @@ Calendar::Event Calendar::eventAt(double unixMs) const {
   return {.type = order_[index], .endUnixMs = endUnixMs};
 }
 
-// Returns the Unix time in milliseconds at which the player registered. The player's game clock was 0 then.
-static double registrationOf(const Player& player) {
-  return toNumber(member(player.user(), UserKey::REG_DATE));
-}
-
 void Calendar::updateEvents(Player& player) const {
-  const double unixMs = registrationOf(player) + player.now;  // `now` counts from the registration
+  const double unixMs = player.gameClockStart() + player.now;
   updateWeeklyEvent(player, unixMs);
   updateLottery(player, unixMs);
   updateSecretChest(player, unixMs);
@@ -83,7 +78,7 @@ void Calendar::updateWeeklyEvent(Player& player, double unixMs) const {
 
   // Clients show an earlier end, so that players can finish an attempt that they have begun.
   const double shownEndUnixMs = event.endUnixMs - attemptMs;
-  const double shownEnd = shownEndUnixMs - registrationOf(player);  // on the player's game clock
+  const double shownEnd = shownEndUnixMs - player.gameClockStart();  // on the player's game clock
   player.session()[LoginKey::WEEKLYEVENT] = {{"type", event.type}, {"finish_time_ms", shownEnd}};
 }
 
@@ -122,7 +117,7 @@ void Calendar::updateLottery(Player& player, double unixMs) const {
 
   // New players already have a lottery for their first days, which may end later than this month's.
   Record& savedEnd = player.user()[LoginKey::LOTTERY_END_TIME_MS];  // on the player's game clock
-  const double endThisMonth = *endUnixMs - registrationOf(player);
+  const double endThisMonth = *endUnixMs - player.gameClockStart();
   savedEnd = std::max(endThisMonth, toNumber(savedEnd));
 }
 

@@ -50,11 +50,11 @@ std::string Player::name() const {
 
 std::uint32_t Player::coinsEarned() const { return coinsEarnedIn(user()); }
 
+double Player::gameClockStart() const { return toNumber(member(user(), UserKey::REG_DATE)); }
+
 double Player::registrationTime() const {
-  // New players may begin with an earlier REG_DATE, that of their model. Then the actual time is saved, too.
-  const Record& actualTime = member(record, "registered");
-  if (!actualTime.is_null()) return toNumber(actualTime);
-  return toNumber(member(user(), UserKey::REG_DATE));
+  const Record& savedTime = member(record, "registered");  // null for bots, and in older records
+  return savedTime.is_null() ? gameClockStart() : toNumber(savedTime);
 }
 
 // Returns the highest possible number if the sum is too large.
@@ -549,9 +549,9 @@ void Player::spendPoints(const std::string& name, std::uint32_t amount, lobby::R
 // times are on the player's game clock, which is 0 at the registration.
 double Player::startOfDay(double time) const {
   // Whole milliseconds, since a rounding error could otherwise lead to the day before.
-  const double registration = std::ceil(toNumber(member(user(), UserKey::REG_DATE)));  // Unix time
+  const double wholeClockStart = std::ceil(gameClockStart());  // Unix time
   const double hour = rules.number("rules.day_begins_at");
-  const double startOf1970 = hour * core::MS_IN_HOUR - registration;  // on the player's game clock
+  const double startOf1970 = hour * core::MS_IN_HOUR - wholeClockStart;  // on the player's game clock
   const double daysSince1970 = std::floor((time - startOf1970) / core::MS_IN_DAY);
   return daysSince1970 * core::MS_IN_DAY + startOf1970;
 }

@@ -59,11 +59,14 @@ class Player {
 
   const std::string id;
   std::string name() const;           // as others see it
-  const double now;                   // the player's game clock: milliseconds since the registration
+  const double now;                   // the player's game clock: milliseconds since `gameClockStart`
   const std::string formerClan;       // the clan's tag when this transaction began
   std::uint32_t coinsEarned() const;  // in total
   const std::uint32_t formerCoinsEarned;
-  double registrationTime() const;  // Unix time in milliseconds
+  // Both are Unix times in milliseconds. They only differ for players who began with the data of a model
+  // player who registered some days ago: the game clock then began that many days earlier.
+  double gameClockStart() const;
+  double registrationTime() const;
   const Rules& rules;
   std::uint32_t coinsInBet = 0;  // coins in a bet, which can't be spent
   // What was spent in this transaction, by resource. Payments from the clan's treasury have their own key.

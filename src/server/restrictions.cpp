@@ -11,12 +11,8 @@ using runtime::member, runtime::Record, runtime::toNumber;
 
 namespace server {
 
-// Restrictions end at a Unix time in milliseconds, but players only have a game clock. It counts from the
-// registration.
-static double unixTimeOf(const Player& player) {
-  const double registration = toNumber(member(player.user(), UserKey::REG_DATE));
-  return player.now + registration;
-}
+// Restrictions end at a Unix time in milliseconds, but players only have a game clock.
+static double unixTimeOf(const Player& player) { return player.gameClockStart() + player.now; }
 
 // The player's ban or mute; null if there is none, or if it has expired
 static const Record& currentRestriction(const Player& player, const char* kind) {

@@ -148,10 +148,8 @@ Record subscriptionsOf(const Player& player) {
   Record answer{{"subscriptions", Record::object()}};
   const Record& subscription = member(player.record, "subscription");
   if (subscription.is_object()) {
-    // All times are in milliseconds. The player's game clock counts from the registration.
     const double endOnGameClock = toNumber(subscription["ends_ms"]);
-    const double registration = toNumber(member(player.user(), UserKey::REG_DATE));  // Unix time
-    const double endInUnixTime = registration + endOnGameClock;
+    const double endInUnixTime = player.gameClockStart() + endOnGameClock;
     const std::string id = toText(subscription["id"]);
     answer["subscriptions"][id] = {{"item_id", subscription["item_id"]},
                                    {"period_days", subscription["period_days"]},
