@@ -310,12 +310,14 @@ void askToJoin(Game& game, Player& player, Clan& clan) {
   addRequestToJoin(clan, player.id, nowMs, /*expires=*/nowMs + hours * core::MS_IN_HOUR);
 
   const std::string leader = clan.leader();
+  const Record attachment = {{"clan", clan.tag()}};
   if (isBot(leader)) {
     // Bots accept every request. The player then joins by accepting this mail.
     const Mail::Sender sender = senderOf(game.player(leader));
-    writeMail(game, player.id, {.kind = "CLAN_JOIN_ALLOWED", .sender = sender, .clan = clan.tag()});
+    writeMail(game, player.id, {.kind = "CLAN_JOIN_ALLOWED", .sender = sender, .attachment = attachment});
   } else {
-    writeMail(game, leader, {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .clan = clan.tag()});
+    const Mail::Sender sender = senderOf(player);
+    writeMail(game, leader, {.kind = "CLAN_JOIN_REQUEST", .sender = sender, .attachment = attachment});
   }
 }
 

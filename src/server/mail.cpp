@@ -29,16 +29,13 @@ static Record allBroadcasts(Game& game) {
 }
 
 static Record newMailRecord(const Game& game, const Mail& mail) {
-  // What the client's text mentions. Mail about a clan mentions nothing else.
-  Record attachment = mail.attachment;
-  if (!mail.clan.empty()) attachment = {{"clan", mail.clan}};
   return {{"id", randomSecret()},
           {"time", game.clock.unixTime()},
           {"kind", mail.kind},  // such as "CLAN_JOIN_REQUEST"
           {"sender", {mail.sender.id, mail.sender.name, mail.sender.picture}},
-          {"attachment", attachment},
+          {"attachment", mail.attachment},
           {"resource", mail.resource},
-          {"clan", mail.clan}};  // only for the server
+          {"clan", toText(member(mail.attachment, "clan"))}};  // older mail has it only here
 }
 
 Mail::Sender senderIn(const Record& mail) {

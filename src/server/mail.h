@@ -20,17 +20,16 @@ struct Mail {
 
   std::string kind;  // a type that the lobby's Mailbox knows: "CLAN_JOIN_REQUEST"
   Sender sender = {};
-  runtime::Record attachment = nullptr;  // values for its text
+  runtime::Record attachment = nullptr;  // values for its text, such as {{"clan", tag}}
   runtime::Record resource = nullptr;    // given when it is accepted: {{"type", "coins"}, {"amount", 50}}
-  // The clan's tag, only in requests to join, their answers, and exclusions. These have no attachment.
-  std::string clan = "";
 };
 Mail::Sender senderOf(const Player& player);
 Mail::Sender senderOf(const Clan& clan);
 Mail::Sender senderIn(const runtime::Record& mail);  // of saved mail, as returned by `mailOf` and `takeMail`
 
 // Call it within Game::runTransaction. Players who are online are notified at once.
-//   writeMail(game, clan.leader(), {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .clan = tag});
+//   writeMail(game, clan.leader(),
+//             {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .attachment = {{"clan", tag}}});
 void writeMail(Game& game, const std::string& to, const Mail& mail);
 
 // Sends a message to all who have registered by now with this language. `until` is in Unix milliseconds.

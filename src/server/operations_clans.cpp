@@ -163,7 +163,8 @@ static Record kick(const Request& request) {
   answerErrorUnless(isOtherMember, "no_member");
   answerErrorUnless(!request.game.online(id), "user_online");
   leaveClan(request.game, request.game.player(id), "MEMBER_KICK");
-  writeMail(request.game, id, {.kind = "CLAN_EXPELLED", .sender = senderOf(clan), .clan = clan.tag()});
+  writeMail(request.game, id,
+            {.kind = "CLAN_EXPELLED", .sender = senderOf(clan), .attachment = {{"clan", clan.tag()}}});
   return answerWith(request, clan);
 }
 

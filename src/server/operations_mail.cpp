@@ -71,7 +71,8 @@ static void decideJoinRequest(const Request& request, const Record& mail, bool a
 
   const std::string applicant = senderIn(mail).id;
   const char* decision = accepts ? "CLAN_JOIN_ALLOWED" : "CLAN_JOIN_FORBIDDEN";
-  writeMail(request.game, applicant, {.kind = decision, .sender = senderOf(player), .clan = tag});
+  writeMail(request.game, applicant,
+            {.kind = decision, .sender = senderOf(player), .attachment = {{"clan", tag}}});
 }
 
 // Called when the player accepts the mail "CLAN_JOIN_ALLOWED". Adds the clan to the answer.
