@@ -36,9 +36,7 @@ class Clan {
   // "snapshot" and "realtime" are in the format of clients, but without the members' data. The other fields
   // are only for the server: "members" with their deposits, in the order of joining; "requests" to join with
   // their expiry times; and the "log", newest first.
-  const runtime::Record& record() const { return record_; }
-  runtime::Record& mutableRecord();  // marks the clan as changed, so it is saved
-  bool changed() const { return changed_; }
+  runtime::Record record;
 
   std::string tag() const;
   std::string leader() const;  // player id
@@ -75,7 +73,11 @@ class Clan {
   // Add and remove the id of a war, which clients show as long as it lasts.
   void beginWar(const std::string& id);
   void endWar(const std::string& id);
-  void gainPoints(std::uint32_t points);  // for the ranking of clans
+
+  // Points count for the ranking of clans.
+  std::uint32_t points() const;
+  const std::uint32_t formerPoints;  // when this transaction began
+  void gainPoints(std::uint32_t points);
 
   void increment(const char* statistic);  // adds 1 to one of the clan's statistics, such as "joins"
   // Adds an entry to the clan's log; `more` has the fields of its type. The first function also adds the
@@ -87,8 +89,6 @@ class Clan {
 
  private:
   const lobby::ServerVariables& variables_;
-  runtime::Record record_;
-  bool changed_ = false;
 };
 
 // What others see of a player: name, picture, rank and last visit

@@ -21,10 +21,10 @@ namespace server {
 
 // Registrations are saved in the clan's record, the oldest first.
 
-static const Record& registrationsOf(const Clan& clan) { return member(clan.record(), "registrations"); }
+static const Record& registrationsOf(const Clan& clan) { return member(clan.record, "registrations"); }
 
 static void removeRegistration(Clan& clan, const std::string& player) {
-  auto& registrations = clan.mutableRecord()["registrations"].get_ref<Record::array_t&>();
+  auto& registrations = clan.record["registrations"].get_ref<Record::array_t&>();
   std::erase_if(registrations, [&](const Record& entry) { return entry["qvuid"] == player; });
 }
 
@@ -52,7 +52,7 @@ void ClanWars::enlist(Player& player, Clan& clan) {
   const Powers powers = powersOf(player);
   answerErrorUnless(powers[ARMY] > 0, "no_army");
 
-  Record& registrations = clan.mutableRecord()["registrations"];
+  Record& registrations = clan.record["registrations"];
   registrations.push_back({{"qvuid", player.id}, {"powers", powers}});
   player.user()[UserKey::CLANWAR_REG] = clan.tag();
   seekEnemy(clan);
@@ -245,7 +245,7 @@ void ClanWars::addTeam(Record& snapshot, std::size_t team, const Side& side, con
   const std::string prefix = "clan" + std::to_string(team + 1);
   snapshot[prefix + "_tag"] = clan.tag();
   snapshot[prefix + "_insignia"] = clan.insignia();
-  snapshot[prefix + "_score"] = toUnsigned(member(member(clan.record(), "snapshot"), "score"));
+  snapshot[prefix + "_score"] = toUnsigned(member(member(clan.record, "snapshot"), "score"));
 
   Record& infos = snapshot["players_info"];
   Record& states = snapshot["players_state"];

@@ -181,7 +181,7 @@ void joinInitialClan(Game& game, Player& player) {
   }
   clan->add(player.id, coinsGivenToClan);
   const bool isFirstPlayer = isBot(clan->leader());
-  if (isFirstPlayer) clan->mutableRecord()["snapshot"]["leader_qvuid"] = player.id;
+  if (isFirstPlayer) clan->record["snapshot"]["leader_qvuid"] = player.id;
 }
 
 // Fills a new clan's record with the copy that a member's record contained. Data about other members is

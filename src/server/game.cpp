@@ -80,10 +80,9 @@ void Game::savePlayersAndClans() {
     ranking.update(player);
   }
   for (auto& [key, clan] : clans_) {
-    if (!clan.changed()) continue;
-    clan.mutableRecord()["room"] = clan.freePlaces();  // by which Database::clansWithRoom finds it
+    clan.record["room"] = clan.freePlaces();  // by which Database::clansWithRoom finds it
     ranking.update(clan);
-    database.save(Database::Table::clans, key, clan.record());
+    database.save(Database::Table::clans, key, clan.record);
   }
 }
 
@@ -131,9 +130,7 @@ Clan* Game::clan(const std::string& tag) {
 Clan& Game::addClan(Record record) {
   const std::string key = Clan::keyOf(runtime::toText(record["tag"]));
   const auto [entry, isNew] = clans_.try_emplace(key, rules.variables, std::move(record));
-  Clan& clan = entry->second;
-  clan.mutableRecord();  // marks the clan as changed, since otherwise it wouldn't be saved
-  return clan;
+  return entry->second;
 }
 
 void Game::push(const std::string& player, Record data) {

@@ -106,7 +106,7 @@ static Record create(const Request& request) {
   answerErrorUnless(faction < lobby::ClanFactionType::FACTIONS_NUM, "unknown");
 
   Clan& clan = game.addClan(Clan::newRecord(tag, player.id, game.clock.unixTime()));
-  Record& snapshot = clan.mutableRecord()["snapshot"];  // the part that clients read
+  Record& snapshot = clan.record["snapshot"];  // the part that clients read
   snapshot["faction"] = faction;
   snapshot["insignia"] = toUnsigned(request["insignia"]);
   const bool isInviteOnly = request["invite_only"] == true;
@@ -126,7 +126,7 @@ static Record fetchClan(const Request& request) {
 // Returns the log of the player's clan, such as who has joined it.
 static Record fetchLog(const Request& request) {
   const Clan& clan = clanOf(request.player());
-  const Record& log = member(clan.record(), "log");
+  const Record& log = member(clan.record, "log");
   return {{"log", log.dump()}};
 }
 
@@ -151,7 +151,7 @@ static Record takeLead(const Request& request) {
   const double absence = game.clock.unixTime() - profileOf(game, clan.leader()).lastVisit;
   const double longEnough = game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY;
   answerErrorUnless(absence >= longEnough, "leader_present");
-  clan.mutableRecord()["snapshot"]["leader_qvuid"] = player.id;
+  clan.record["snapshot"]["leader_qvuid"] = player.id;
   return answerWith(request, clan);
 }
 
@@ -250,7 +250,7 @@ static Record deposit(const Request& request) {
   const std::uint32_t bonus = amount * bonusPercent / 100;
   const std::uint32_t coinsLeft = player.pay("softcurrency", amount);
   clan.gain(amount + bonus);
-  increase(clan.mutableRecord()["members"][player.id]["deposit"], amount);
+  increase(clan.record["members"][player.id]["deposit"], amount);
   clan.addToLog("DEPOSIT", player, game.clock.unixTime(), {{"amount", amount}});
   return {{"honor", player.gain("honor", honor)},
           {"honor_gain", honor},

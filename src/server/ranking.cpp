@@ -179,14 +179,9 @@ void Ranking::update(const Player& player) {
 
 // Adds the points that the clan has won in this transaction to the table of clans.
 void Ranking::update(const Clan& clan) {
-  static constexpr const char* pathOfPoints[] = {"snapshot.points"};
-  const std::string tag = clan.tag();
-  const std::uint32_t points = toUnsigned(member(member(clan.record(), "snapshot"), "points"));
-  // The clan is saved after this call, so the database contains its former points.
-  const Record saved = game_.database.values(Database::Table::clans, Clan::keyOf(tag), pathOfPoints);
-  const std::uint32_t savedPoints = toUnsigned(saved[0]);
-  if (points <= savedPoints) return;
-  game_.database.addScore(ScoreTableType::CLAN, {.id = tag, .name = tag, .value = points - savedPoints});
+  if (clan.points() <= clan.formerPoints) return;
+  const std::uint32_t newPoints = clan.points() - clan.formerPoints;
+  game_.database.addScore(ScoreTableType::CLAN, {.id = clan.tag(), .name = clan.tag(), .value = newPoints});
 }
 
 void Ranking::leaveOut(Player& player) {

@@ -359,7 +359,7 @@ TEST_F(RenewalTest, SessionRenewalKeepsTheOffersInTheArena) {
 TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   const std::string player = user().qvuid();
   editPlayerOnServer(player, [&](server::Player& leader) {
-    Record& clan = leader.clan()->mutableRecord()["snapshot"];  // the part of the record that clients get
+    Record& clan = leader.clan()->record["snapshot"];  // the part of the record that clients get
     clan["leader_qvuid"] = player;
     clan["inv_items"]["items"][ClanBuildingType::ALTAR]["L"] =
         0;  // levels are saved from 0, but shown from 1

@@ -101,7 +101,7 @@ struct PeopleTest : GameFixture {
   void updateRatings(Client& client) { sendAnyRequest(client); }
   void setClanPoints(const std::string& tag, int points) {
     server::Game& game = server->game();
-    game.runTransaction([&] { game.clan(tag)->mutableRecord()["snapshot"]["points"] = points; });
+    game.runTransaction([&] { game.clan(tag)->record["snapshot"]["points"] = points; });
   }
 
   // Administrators, who are called superusers
