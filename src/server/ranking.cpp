@@ -1,12 +1,9 @@
 #include "server/ranking.h"
 
 #include <algorithm>
-#include <chrono>
-#include <cmath>
 #include <limits>
 #include <nlohmann/json.hpp>
 
-#include "core/formats.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/user_keys.h"
 #include "runtime/bytes.h"
@@ -19,56 +16,42 @@ using lobby::UserKey;
 
 namespace server {
 
-static constexpr char seasonsKey[] = "seasons";       // of the saved state in the database
-static constexpr char interruptedSeasons[] = "left";  // field of this state; see `seasonToContinue`
+static constexpr char seasonsKey[] = "seasons";  // of the saved state in the database
+// Fields of this state, which have a value for each table
+static constexpr char currentSeasons[] = "current", interruptedSeasons[] = "left";
 static constexpr std::size_t mostListed = 100;
 
-// Returns the months since the year 0.
-static int monthOf(double unixTime) {
-  const int daysSince1970 = static_cast<int>(std::floor(unixTime / core::MS_IN_DAY));
-  const std::chrono::year_month_day date = std::chrono::sys_days(std::chrono::days(daysSince1970));
-  const int year = static_cast<int>(date.year());
-  const unsigned monthOfYear = static_cast<unsigned>(date.month());  // 1 to 12
-  return year * 12 + static_cast<int>(monthOfYear) - 1;
-}
-
-// Returns the Unix time at which a month begins. Months are counted from the year 0.
-static double startOfMonth(int month) {
-  const int year = month / 12;
-  const int monthOfYear = month % 12 + 1;
-  const std::chrono::sys_days firstDay = std::chrono::year(year) / monthOfYear / 1;
-  const auto daysSince1970 = firstDay.time_since_epoch().count();
-  return static_cast<double>(daysSince1970) * core::MS_IN_DAY;
-}
-
 // Seasons
-
-static int monthsInSeason(const Game& game, const std::string& table) {
-  return toInteger(game.rules.value("session.seasons." + table)[0]);
-}
 
 // The id of the table's first season in messages, from the settings. The server counts seasons from 0.
 static int firstSeasonId(const Game& game, const std::string& table) {
   return toInteger(game.rules.value("session.seasons." + table)[1]);
 }
 
+static int monthsInSeason(const Game& game, const std::string& table) {
+  return toInteger(game.rules.value("session.seasons." + table)[0]);
+}
+
 Record Ranking::savedState() {
   const std::optional<Record> saved = game_.database.find(Database::Table::state, seasonsKey);
   if (saved) return *saved;
   // A new database: the first seasons of all tables begin with this month.
-  return {{"first_month", monthOf(game_.clock.unixTime())}, {"current", Record::object()}};
+  return {{"first_month", Seasons::monthOf(game_.clock.unixTime())}, {currentSeasons, Record::object()}};
 }
 
-// Returns when the season with this number begins and ends.
-Ranking::TimeSpan Ranking::season(const Record& state, const std::string& table, int number) const {
-  const int length = std::max(monthsInSeason(game_, table), 1);
-  const int firstMonth = toInteger(state["first_month"]) + number * length;
-  return {.start = startOfMonth(firstMonth), .end = startOfMonth(firstMonth + length)};
+Seasons Ranking::seasonsOf(const std::string& table, const Record& state) const {
+  const Seasons::State seasons{.current = toInteger(member(state[currentSeasons], table)),
+                               .interrupted = toInteger(member(member(state, interruptedSeasons), table))};
+  return {toInteger(state["first_month"]), monthsInSeason(game_, table), seasons};
 }
 
-// The key under which the final table of a season is saved
-static std::string keyOf(const std::string& table, int number) {
-  return table + "/" + std::to_string(number);
+// Writes the table's current seasons into the state, which has to be saved.
+static void updateState(Record& state, const std::string& table, const Seasons::State& seasons) {
+  Record& interrupted = state[interruptedSeasons][table];  // null until another season begins
+  Record& current = state[currentSeasons][table];
+  const bool hasChanged = seasons.current != toInteger(current);
+  if (hasChanged) interrupted = seasons.interrupted;
+  current = seasons.current;
 }
 
 void Ranking::endSeasons() {
@@ -82,73 +65,59 @@ void Ranking::endSeasons() {
     state = savedState();
     for (const auto& type : ScoreTableType::all) {
       const std::string table(type.id);
-      state["current"][table] = endSeasonsOf(table, state, now);
+      Seasons seasons = seasonsOf(table, state);
+      endSeasonsOf(table, seasons, now);
+      updateState(state, table, seasons.state());
     }
     game_.database.save(Database::Table::state, seasonsKey, state);
   });
   spanWithoutSeasonEnd_ = spanOfCurrentSeasons(state);
 }
 
+// The key under which the final table of a season is saved
+static std::string keyOf(const std::string& table, int season) {
+  return table + "/" + std::to_string(season);
+}
+
+// Saves the tables of all seasons that are over, and begins the next ones.
+void Ranking::endSeasonsOf(const std::string& table, Seasons& seasons, double now) {
+  seasons.followClock(now);
+  while (seasons.isCurrentOver(now)) {
+    game_.database.save(Database::Table::state, keyOf(table, seasons.current()), listBest(table));
+    // These two count what was won during a season. Ratings continue in the next one.
+    const bool beginsAtZero = table == ScoreTableType::COINS || table == ScoreTableType::CLAN;
+    if (beginsAtZero) game_.database.forgetScores(table);
+    seasons.beginNext();
+  }
+}
+
 // Returns the time in which the current season of each table has begun and isn't over yet.
-Ranking::TimeSpan Ranking::spanOfCurrentSeasons(const Record& state) const {
+Seasons::TimeSpan Ranking::spanOfCurrentSeasons(const Record& state) const {
   static constexpr double never = std::numeric_limits<double>::infinity();
-  TimeSpan common{.start = -never, .end = never};
+  Seasons::TimeSpan common{.start = -never, .end = never};
   for (const auto& type : ScoreTableType::all) {
-    const std::string table(type.id);
-    const int number = toInteger(member(state["current"], table));
-    const TimeSpan current = season(state, table, number);
-    if (number > 0) common.start = std::max(common.start, current.start);  // there is no season before 0
+    const Seasons seasons = seasonsOf(std::string(type.id), state);
+    const Seasons::TimeSpan current = seasons.spanOf(seasons.current());
+    const bool hasPrevious = seasons.current() > 0;  // which would continue if the clock was set back
+    if (hasPrevious) common.start = std::max(common.start, current.start);
     common.end = std::min(common.end, current.end);
   }
   return common;
 }
 
-// Returns the season that was current at the last call, unless the clock was set. If it was set back from
-// season 5 to 3, season 3 continues, and 5 is saved as interrupted, until the clock reaches it again.
-int Ranking::seasonToContinue(const std::string& table, Record& state, double now) const {
-  const auto hasBegun = [&](int number) { return now >= season(state, table, number).start; };
-  const int latest = toInteger(member(state["current"], table));
-  Record& savedInterrupted = state[interruptedSeasons][table];
-  const int interrupted = toInteger(savedInterrupted);                    // 0 if there is none
-  if (interrupted > latest && hasBegun(interrupted)) return interrupted;  // the clock is right again
-  if (latest == 0 || hasBegun(latest)) return latest;                     // the usual case
-
-  // The clock was set back to a time before the latest season.
-  savedInterrupted = latest;
-  int earlier = latest - 1;
-  while (earlier > 0 && !hasBegun(earlier)) --earlier;
-  return earlier;
-}
-
-// Saves the tables of all seasons that are over, and returns the number of the current one.
-int Ranking::endSeasonsOf(const std::string& table, Record& state, double now) {
-  int number = seasonToContinue(table, state, now);
-  while (now >= season(state, table, number).end) {
-    game_.database.save(Database::Table::state, keyOf(table, number), listBest(table));
-    // These two count what was won during a season. Ratings continue in the next one.
-    const bool beginsAtZero = table == ScoreTableType::COINS || table == ScoreTableType::CLAN;
-    if (beginsAtZero) game_.database.forgetScores(table);
-    ++number;
-
-    // While the clock was ahead for a moment, season 7 may have begun and been interrupted. It is forgotten
-    // when season 5 ends; otherwise it would continue later without ending season 6.
-    state[interruptedSeasons][table] = 0;
-  }
-  return number;
-}
-
 Record Ranking::seasons() {
   const Record state = savedState();
-  Record seasons = Record::object();
+  Record records = Record::object();
   for (const auto& type : ScoreTableType::all) {
     const std::string table(type.id);
+    const Seasons seasons = seasonsOf(table, state);
     const int firstId = firstSeasonId(game_, table);
-    const int currentId = firstId + toInteger(member(state["current"], table));  // the server counts from 0
-    const double startOfFirst = season(state, table, /*number=*/0).start;
+    const int currentId = firstId + seasons.current();  // the server counts from 0
+    const double startOfFirst = seasons.spanOf(/*season=*/0).start;
     // Clients read these values by their positions.
-    seasons[table] = {monthsInSeason(game_, table), firstId, startOfFirst, currentId};
+    records[table] = {monthsInSeason(game_, table), firstId, startOfFirst, currentId};
   }
-  return seasons;
+  return records;
 }
 
 // Scores
@@ -185,10 +154,9 @@ void Ranking::update(const Clan& clan) {
 }
 
 void Ranking::leaveOut(Player& player) {
-  const Record state = savedState();
-  const std::string table = ScoreTableType::RATING_CURRENT;  // whose season counts for all tables
-  const int currentSeason = toInteger(member(state["current"], table));
-  player.record["left_out_until"] = season(state, table, currentSeason).end;
+  // The end of this table's season counts for all tables.
+  const Seasons seasons = seasonsOf(ScoreTableType::RATING_CURRENT, savedState());
+  player.record["left_out_until"] = seasons.spanOf(seasons.current()).end;
   game_.database.forgetScoresOf(player.id);
 }
 
@@ -211,21 +179,20 @@ Record Ranking::fetch(const std::string& table, std::int32_t seasonId) {
   const bool exists = found != ScoreTableType::all.end();
   rejectUnless(exists, "no such table");
 
-  const Record state = savedState();
-  const int current = toInteger(member(state["current"], table));
+  const Seasons seasons = seasonsOf(table, savedState());
   const int firstId = firstSeasonId(game_, table);
-  const int currentId = firstId + current;  // the server counts from 0
+  const int currentId = firstId + seasons.current();  // the server counts from 0
   rejectUnless(seasonId >= firstId && seasonId <= currentId, "no such season");
 
-  const int number = seasonId - firstId;
+  const int season = seasonId - firstId;
   std::string rows;
-  if (number == current) {
+  if (season == seasons.current()) {
     rows = listBest(table);
   } else {
-    const auto savedRows = game_.database.find(Database::Table::state, keyOf(table, number));
+    const auto savedRows = game_.database.find(Database::Table::state, keyOf(table, season));
     rows = toText(savedRows.value_or(""));
   }
-  const TimeSpan period = season(state, table, number);
+  const Seasons::TimeSpan period = seasons.spanOf(season);
   const double lastMillisecond = period.end - 1;
   return {{"table", runtime::toBase64(runtime::deflate(rows))},
           {"period_start", period.start},

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "runtime/record.h"
+#include "server/seasons.h"
 
 namespace server {
 
@@ -31,19 +32,15 @@ class Ranking {
   runtime::Record fetch(const std::string& table, std::int32_t seasonId);
 
  private:
-  struct TimeSpan {
-    double start, end;  // Unix time in milliseconds
-  };
-  // The first month and the current season of each table. Seasons are numbered from 0.
+  // The first month, and the current seasons of all tables
   runtime::Record savedState();
-  TimeSpan season(const runtime::Record& state, const std::string& table, int number) const;
-  TimeSpan spanOfCurrentSeasons(const runtime::Record& state) const;
-  int seasonToContinue(const std::string& table, runtime::Record& state, double now) const;
-  int endSeasonsOf(const std::string& table, runtime::Record& state, double now);
+  Seasons seasonsOf(const std::string& table, const runtime::Record& state) const;
+  Seasons::TimeSpan spanOfCurrentSeasons(const runtime::Record& state) const;
+  void endSeasonsOf(const std::string& table, Seasons& seasons, double now);
   std::string listBest(const std::string& table);
 
   Game& game_;
-  TimeSpan spanWithoutSeasonEnd_{};  // a time in which no season begins or ends; empty until it is computed
+  Seasons::TimeSpan spanWithoutSeasonEnd_{};  // in which no season begins or ends; empty until it is computed
 };
 
 }  // namespace server
