@@ -9,9 +9,9 @@
 #include "lobby/rules/server_variables.h"
 #include "lobby/rules/user_keys.h"
 #include "runtime/text.h"
+#include "server/bots.h"
 #include "server/clean_text.h"
 #include "server/database.h"
-#include "server/first_clans.h"
 #include "server/game.h"
 #include "server/mail.h"
 

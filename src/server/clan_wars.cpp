@@ -8,7 +8,7 @@
 #include "lobby/rules/clan_record.h"
 #include "lobby/rules/user_keys.h"
 #include "runtime/text.h"
-#include "server/first_clans.h"
+#include "server/bots.h"
 #include "server/game.h"
 #include "server/mail.h"
 

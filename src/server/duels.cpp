@@ -13,7 +13,7 @@
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/duel_rewards.h"
-#include "server/first_clans.h"
+#include "server/bots.h"
 #include "server/game.h"
 #include "server/secret.h"
 

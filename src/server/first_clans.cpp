@@ -9,6 +9,7 @@
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/bots.h"
 #include "server/clan.h"
 #include "server/database.h"
 #include "server/game.h"
@@ -19,18 +20,13 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-static constexpr std::string_view botPrefix = "se@~";  // bots' ids begin like this, players' ids don't
-
-bool isBot(const std::string& player) { return player.starts_with(botPrefix); }
-
 // Returns the record of one of server.json's clans. The file lists the members by their names, the leader
 // first: {"Vera": {"rank": 4, "deposit": 45000, "rating": 1800}, ...}
 static Record clanOfFile(const Record& serverJson, const std::string& tag) {
   const Record& clanInFile = member(member(serverJson, "clans"), tag);
   Record members = Record::object();
   for (const auto& [name, memberInFile] : member(clanInFile, "members").items()) {
-    const std::string id = std::string(botPrefix) + name;
-    members[id] = {{"deposit", toUnsigned(member(memberInFile, "deposit"))}};
+    members[botId(clanBotsPlatform, name)] = {{"deposit", toUnsigned(member(memberInFile, "deposit"))}};
   }
   // Unlike other JSON objects, records keep the order of the file, so the leader is still the first.
   const std::string leader = members.empty() ? "" : members.begin().key();
@@ -58,7 +54,7 @@ static std::uint32_t leagueOf(std::uint32_t rating, const Record& serverJson) {
 // Returns the player record of a bot, which is a member of one of server.json's clans.
 static Record memberOfFile(const Record& serverJson, const std::string& tag, const std::string& id,
                            double unixTime) {
-  const std::string name = id.substr(botPrefix.size());
+  const std::string name = nameOfBot(id);
   const Record& clanInFile = member(member(serverJson, "clans"), tag);
   const Record& memberInFile = member(member(clanInFile, "members"), name);
   Record player = modelMergedWithBase(serverJson, "member");  // what all members have in common
@@ -86,61 +82,6 @@ static Record memberOfFile(const Record& serverJson, const std::string& tag, con
   personalData["name"] = name;
   personalData["avatar_url"] = platform::StaticConfig::GenerateDefaultAvatarUrl(id);
   return player;
-}
-
-static constexpr char latestOpponents[] = "last_met";  // field of a player's record: ids, oldest first
-
-void rememberOpponent(Player& player, const std::string& opponent) {
-  static constexpr std::size_t mostRemembered = 3;
-  Record& opponents = player.record[latestOpponents];
-  if (!opponents.is_array()) opponents = Record::array();
-  opponents.push_back(opponent);
-  if (opponents.size() > mostRemembered) opponents.erase(0);  // the oldest one
-}
-
-bool looksLike(const Player& player, const std::string& id) {
-  using platform::StaticConfig::GenerateDefaultAvatarUrl;
-  const Record& personalData = member(player.session(), UserKey::PERSONAL_DATA);
-  std::string picture = toText(member(personalData, "avatar_url"));
-  const bool hasChosenPicture = picture.size() > 1;  // otherwise it is "?" or ""
-  if (!hasChosenPicture) picture = GenerateDefaultAvatarUrl(player.id);
-  return picture == GenerateDefaultAvatarUrl(id);
-}
-
-// Returns the ids of the bots whose rating is nearest to this one, the nearest first.
-static std::vector<std::string> botsRatedLike(std::uint32_t rating, const Record& serverJson) {
-  static constexpr std::size_t mostCandidates = 10;
-  std::vector<std::pair<std::uint32_t, std::string>> bots;  // difference of ratings, and id
-  for (const auto& [tag, clan] : member(serverJson, "clans").items()) {
-    for (const auto& [name, bot] : member(clan, "members").items()) {
-      const std::uint32_t botsRating = toUnsigned(member(bot, "rating"));
-      const std::uint32_t difference = std::max(botsRating, rating) - std::min(botsRating, rating);
-      bots.emplace_back(difference, std::string(botPrefix) + name);
-    }
-  }
-  std::ranges::sort(bots);  // by difference
-  if (bots.size() > mostCandidates) bots.resize(mostCandidates);
-
-  std::vector<std::string> ids;
-  for (const auto& [difference, id] : bots) ids.push_back(id);
-  return ids;
-}
-
-std::string drawClanBot(Game& game, Player& player) {
-  const std::uint32_t rating = toUnsigned(member(player.user(), UserKey::RATING));
-  const Record& opponents = member(player.record, latestOpponents);
-  std::vector<std::string> choices;
-  for (const std::string& id : botsRatedLike(rating, *game.rules.file)) {
-    const bool wasMetLately = runtime::holds(opponents, Record(id));
-    if (wasMetLately || looksLike(player, id)) continue;
-    // Bots that were added to server.json later aren't in the database.
-    const bool exists = game.database.find(Database::Table::players, id).has_value();
-    if (exists) choices.push_back(id);
-  }
-  if (choices.empty()) return "";
-  const std::string chosen = choices[game.randomBelow(choices.size())];
-  rememberOpponent(player, chosen);
-  return chosen;
 }
 
 static PublicProfile profileOf(const Record& player) {

@@ -20,17 +20,6 @@ void beginClans(const Rules& rules, Database& database, double unixTime);
 // first player to join becomes its leader.
 void joinInitialClan(Game& game, Player& player);
 
-// Whether this is the id of a bot: a member of server.json's clans, who never logs in
-bool isBot(const std::string& player);
-// Whether the player's picture is the same as the default picture for this id
-bool looksLike(const Player& player, const std::string& id);
-
-// Draws a bot with a similar rating as the opponent in a duel. Excludes bots that the player has met lately,
-// or that have the player's picture. Returns "" if none is left.
-std::string drawClanBot(Game& game, Player& player);
-// Remembers the opponent, so that the player doesn't meet the same one again soon.
-void rememberOpponent(Player& player, const std::string& opponent);
-
 // Model players are the records in server.json of which new players get a copy. Returns the clan that such a
 // player leads, in the format of login records, or null.
 runtime::Record clanOfModelPlayer(const runtime::Record& serverJson, const runtime::Record& modelPlayer,

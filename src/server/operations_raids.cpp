@@ -7,7 +7,7 @@
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/player_records.h"
 #include "lobby/rules/user_keys.h"
-#include "server/first_clans.h"
+#include "server/bots.h"
 #include "server/operations.h"
 #include "server/secret.h"
 #include "server/trophies.h"
@@ -170,9 +170,6 @@ static void copyCardsWithLevelChange(const Record& player, Record& bot, Game& ga
   }
 }
 
-static constexpr char markOfBots[] = "@~";  // in their ids, such as "fb@~Anna"; no player's id has it
-static bool isBotsId(const std::string& id) { return id.find(markOfBots) != std::string::npos; }
-
 // Called if too few victims were found. Adds bots to them until each slot has one. These bots have different
 // names, and the cards in the player's description. They aren't in the database. Their ratings are random,
 // from `lowestRating` up to `ratingRange` points more.
@@ -183,7 +180,7 @@ static void addStandIns(Game& game, const Player& player, const Record& playersD
   while (victims.size() < numSlots) {
     const std::size_t drawn = game.randomBelow(names.size());
     const std::string name = toText(names[drawn]);
-    const std::string id = platform + markOfBots + name;
+    const std::string id = botId(platform, name);
     names.erase(drawn);  // each name is drawn only once, even if it is skipped below
     const std::size_t emptySlots = numSlots - victims.size();
     const bool areOthersEnough = names.size() >= emptySlots;  // the remaining names
@@ -210,7 +207,7 @@ static std::vector<Record> findVictims(Game& game, const Player& player, const R
   for (const std::string& id : game.database.playersRated(lowest, highest, mostCandidates)) {
     if (victims.size() == numSlots) break;
     const bool isPlayer = id == player.id;
-    const bool isBotWithPlayersPicture = isBotsId(id) && looksLike(player, id);
+    const bool isBotWithPlayersPicture = isBot(id) && looksLike(player, id);
     if (isPlayer || isBotWithPlayersPicture) continue;
     const Player victim = loadVictim(game, id);
     victims.push_back(describeForRaid(game, victim));
@@ -233,7 +230,7 @@ static Record searchRaid(const Request& request) {
   Record ids = Record::array();
   for (std::size_t slot = 0; slot < victims.size(); ++slot) {
     const std::string id = toText(victims[slot]["qvuid"]);
-    if (isBotsId(id)) {
+    if (isBot(id)) {
       const Record& percentBySlot = game.rules.value("rules.raid_stand_ins");
       const int changedPercent = runtime::toInteger(percentBySlot.at(slot)) + percentForVictories;
       copyCardsWithLevelChange(playersDescription, victims[slot], game, changedPercent);
