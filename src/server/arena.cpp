@@ -9,6 +9,7 @@
 #include "runtime/lists.h"
 #include "server/duel_rewards.h"
 #include "server/game.h"
+#include "server/shunning.h"
 
 using lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
@@ -29,7 +30,7 @@ std::string Arena::faultOf(const Seeker& seeker) const {
 
   const Player& player = game_.player(seeker.player);
   if (!mayWin(player, seeker.bet)) return "won_enough";
-  if (game_.duels.isShunned(player)) return "shunned";
+  if (isShunned(player)) return "shunned";
   return "";
 }
 
@@ -41,7 +42,7 @@ Record Arena::answerWithFault(const std::string& player, const std::string& faul
 
 // Throws a Refusal if the player has too few coins for this bet, or is in a duel for another one.
 void Arena::rejectUnlessAffordable(const std::string& player, std::uint32_t bet) {
-  rejectUnless(game_.duels.betOf(player) == 0, "the player is already in a duel for another bet");
+  rejectUnless(game_.runningDuels.betOf(player) == 0, "the player is already in a duel for another bet");
   rejectUnless(game_.player(player).total("softcurrency") >= bet, "not enough");
 }
 

@@ -6,10 +6,13 @@
 #include <string>
 #include <vector>
 
+#include "runtime/record.h"
 #include "runtime/timer.h"
-#include "server/duels.h"
+#include "server/seeker.h"
 
 namespace server {
+
+class Game;
 
 class Arena {
  public:

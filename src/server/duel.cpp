@@ -478,7 +478,7 @@ void Duel::checkEnd(int side, const Record& request) {
     // At the end of a board, the loser has 0 health, or both sides have 1 after a draw.
     const bool hasBoardEnded = health.opponents <= 1;
     if (!hasBoardEnded) return letRefereeDecide();  // this client couldn't play the last move
-    game_.duels.saveSoon(uuid);
+    game_.runningDuels.saveSoon(uuid);
     return;  // the duel ends when the opponent's client has reported the end, too
   }
   const Health expectedReport{.own = health.opponents, .opponents = health.own};
@@ -544,7 +544,7 @@ void Duel::endByBoardOrCallOff() {
 
 // Limits the time for the next move or, after the last one, for both clients to report the battle's end.
 void Duel::restartDeadline() {
-  game_.duels.saveSoon(uuid);  // since the duel has just changed
+  game_.runningDuels.saveSoon(uuid);  // since the duel has just changed
 
   // Duels against bots have no time limits.
   // After a restart of the server, `timeout_` limits the time for reconnecting until both players are back.
@@ -618,6 +618,13 @@ void Duel::sendEvent(int side, const char* event, Record data) {
 }
 
 // For rewards and replays
+
+std::optional<int> Duel::winnerOf(const std::string& result) {
+  if (result == "DRAW") return std::nullopt;
+  const int namedSide = result.starts_with("P1") ? 0 : 1;
+  const bool isWinnerNamed = result.ends_with("VICTORY");  // otherwise it names the loser, who gave up
+  return isWinnerNamed ? namedSide : 1 - namedSide;
+}
 
 bool Duel::fought(int side) const {
   const bool hasPlayedCard = !playedCards[side].empty();

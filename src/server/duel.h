@@ -40,6 +40,8 @@ class Duel {
   static constexpr char calledOff[] = "NOT_STARTED";  // nobody wins or loses
   // Additional code for duels against bots: the player left before the board had ended
   static constexpr char brokenOff[] = "BROKEN_OFF";
+  // The side that has won by a result such as "P1_VICTORY" or "P2_RETREAT"; not set after a draw
+  static std::optional<int> winnerOf(const std::string& result);
 
   Duel(Game& game, Setup setup, EndCallback ended);
   // Resumes a duel from its saved state, for instance after a restart of the server.

@@ -26,11 +26,9 @@ static constexpr double assumedLeadOverBot = 108;
 
 // Returns 1 if this side has won, 0 if it has lost, and 0.5 after a draw.
 static double scoreOf(int side, const std::string& code) {
-  if (code == "DRAW") return 0.5;
-  // The code is about one side, such as "P1_VICTORY" or "P2_RETREAT".
-  const int namedSide = code.starts_with("P1") ? 0 : 1;
-  const int winningSide = code.ends_with("VICTORY") ? namedSide : 1 - namedSide;
-  return side == winningSide ? 1 : 0;
+  const std::optional<int> winningSide = Duel::winnerOf(code);
+  if (!winningSide) return 0.5;
+  return side == *winningSide ? 1 : 0;
 }
 
 // Returns how a duel changes the rating, such as 25 or -15. VIP increases gains and reduces losses.

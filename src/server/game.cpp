@@ -28,7 +28,7 @@ void Game::runTransaction(const std::function<void()>& changes, const std::funct
   ranking.endSeasons();     // does nothing unless the end of a season has come
   changeDatabase(changes);  // if this throws, nothing has changed, and nothing is sent
   // Duels continue in memory even if they can't be saved, so this has a transaction of its own.
-  duels.saveChanged();
+  runningDuels.saveChanged();
   unsubscribeFromFormerClans();
 
   answer();
@@ -96,7 +96,7 @@ Player& Game::player(const std::string& id) {
   const auto [entry, isNew] = players_.try_emplace(id, rules, id, std::move(*record), clock.unixTime());
   Player& player = entry->second;
   // The player has bet coins in an offer or in a running duel, but never in both. The other value is 0.
-  player.coinsInBet = std::max(arena.betOf(id), duels.betOf(id));
+  player.coinsInBet = std::max(arena.betOf(id), runningDuels.betOf(id));
   player.clan = [this, &player] { return clanOf(player); };  // a function, since the clan is rarely needed
 
   // On a new day, the player gets the rewards that weren't collected on the last one.

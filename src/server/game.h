@@ -21,6 +21,7 @@
 #include "server/ranking.h"
 #include "server/replays.h"
 #include "server/rules.h"
+#include "server/running_duels.h"
 
 namespace server {
 
@@ -62,6 +63,7 @@ class Game {
   const runtime::Clock& clock;
   runtime::Log& log;
   Duels duels{*this};
+  RunningDuels runningDuels{*this, std::bind_front(&Duels::finish, &duels)};
   Arena arena{*this};
   const Calendar calendar{rules};
   Chat chat{*this};

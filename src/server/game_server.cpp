@@ -65,7 +65,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
 
   beginClans(rules, database, clock.unixTime());  // only if the database has none
   game_.wars.scheduleSavedWars();
-  game_.duels.resume();
+  game_.runningDuels.resume();
 }
 
 // Returns the functions that `sessions` calls when clients log in, send something or leave.
@@ -74,7 +74,7 @@ Sessions::Callbacks GameServer::sessionCallbacks() {
     game_.runTransaction([&] { game_.duels.suspendOrLeave(player, hasLoggedOut); });
   };
   const auto isInDuel = [this](const std::string& player, const std::string& clientRun) {
-    return game_.duels.fightsIn(player, clientRun);
+    return game_.runningDuels.fightsIn(player, clientRun);
   };
   return {.login = std::bind_front(&GameServer::login, this),
           .onRequest = std::bind_front(&GameServer::handleRequest, this),

@@ -207,7 +207,7 @@ static Record increaseLimit(const Request& request) {
 
 // Throws a Refusal during a duel. The golden cards in it are used up afterwards, so they can't be used now.
 static void demandIdleCards(const Request& request) {
-  const bool isInDuel = request.game.duels.fights(request.sender);
+  const bool isInDuel = request.game.runningDuels.fights(request.sender);
   rejectUnless(!isInDuel, "the player is in a duel");
 }
 

@@ -385,7 +385,7 @@ TEST_F(BadConnectionTest, PlayerWhoStopsWaitingLeavesTheQueue) {
   logIn("vera");  // on another device; Ruth's game is still open
   client->matchmaking.search();
   wait(3s);
-  EXPECT_FALSE(server->game().duels.fights(ruth)) << "no duel should have begun";
+  EXPECT_FALSE(server->game().runningDuels.fights(ruth)) << "no duel should have begun";
 }
 
 // A report says what has already happened, such as a victory. If it fails, its sender gets null first, and

@@ -775,7 +775,7 @@ TEST_F(ArenaTest, acceptedArenaOfferLeadsToADuelForTheBet) {
   ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*anna) && !lobbyIsShown(*boris); }));
   wait(2s);
   restartServer();
-  EXPECT_EQ(server->game().duels.betOf(anna->user().qvuid()), lowestBet)
+  EXPECT_EQ(server->game().runningDuels.betOf(anna->user().qvuid()), lowestBet)
       << "the bet is still reserved after a restart";
 
   wait(5s);

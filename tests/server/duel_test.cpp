@@ -204,7 +204,7 @@ struct DuelTest : GameFixture {
 
     server->database.save(Table::runningDuels, duelsKey, stateAfterFirstMove);
     for (const char* name : {"anna", "otto"}) editPlayer(name, [](Record& player) { player.erase("duel"); });
-    server->game().duels.resume();
+    server->game().runningDuels.resume();
     discardMessages();
   }
   // Clients that reconnect after a restart of the server report how many of the opponent's turns they have
@@ -1089,7 +1089,7 @@ struct BotDuelTest : DuelTest {
     placeCard(client, "c_yellow_imp");
     placeCard(client, annasCard);
   }
-  bool isDuelRunning() { return server->game().duels.fights("se@anna"); }
+  bool isDuelRunning() { return server->game().runningDuels.fights("se@anna"); }
   // The devices of all players go to sleep, and the clients can't log out before.
   void suspendAllClients() {
     clientsOnStandby.push_back(std::move(clients));
@@ -1443,7 +1443,7 @@ TEST_F(DuelTest, ReportedEndOfTheBattleDoesNotEndADuelAgainstABot) {
   meetNewBot();
   placeCardsOfBothSides(anna);
   reportEnd(anna, {.ownHealth = 0, .opponentsHealth = 2});
-  EXPECT_TRUE(server->game().duels.fights("se@anna"));
+  EXPECT_TRUE(server->game().runningDuels.fights("se@anna"));
 
   letTimePass(shortestBattle);
   EXPECT_EQ(reportBotDuel(anna, "victory")["result"], "P1_VICTORY") << "only this result counts";

@@ -502,7 +502,7 @@ void DeviceOwner::returnToOldDevice() {
   Device& current = *device_;
   deviceOnStandby_ = nullptr;
   const auto haveSamePlayer = [&] { return old.user().qvuid() == current.user().qvuid(); };
-  const bool isInDuel = client().battles.running() && server->game().duels.fights(playerId());
+  const bool isInDuel = client().battles.running() && server->game().runningDuels.fights(playerId());
   recordStep(openViews(client()) + ": --- the player looks at the other device again");
   wait(5s);  // changing the device takes some seconds
   if (!haveSamePlayer()) return removeDevice(old);

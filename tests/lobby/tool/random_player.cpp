@@ -445,7 +445,7 @@ void RandomPlayer::playBoard() {
   for (int taps = 0; taps < mostTaps; ++taps) {
     const bool isOver = !board.result.empty() || !client().battles.running();
     if (isOver) break;
-    if (server->game().duels.fights(playerId())) board.isDuel = true;
+    if (server->game().runningDuels.fights(playerId())) board.isDuel = true;
     hands_.tap(host::randomTap(tapRandom, /*onlyCards=*/true));
     wait(100ms, /*frame=*/20ms);
 

@@ -1,0 +1,24 @@
+// A player who looks for a duel.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace server {
+
+struct Seeker {
+  std::string player;
+  int version;  // of the client's gameplay rules
+  std::vector<std::string> maps;
+  std::uint32_t bet = 0;    // coins, in the arena
+  bool acceptsBot = false;  // gets a bot if the opponent doesn't come
+  std::uint32_t league = 0;
+  bool acceptsNextLeague = false;  // also meets its players
+  std::string clientRun = {};      // identifies the client program from its start until it is closed
+
+  bool isMatchFor(const Seeker& other) const;
+  std::vector<std::string> commonMaps(const Seeker& other) const;
+};
+
+}  // namespace server
