@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <list>
 #include <map>
 #include <memory>
 #include <nlohmann/json.hpp>
@@ -12,10 +11,10 @@
 #include <span>
 #include <stdexcept>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "runtime/record.h"
+#include "server/record_cache.h"
 
 struct sqlite3;
 struct sqlite3_stmt;
@@ -40,9 +39,8 @@ class Database {
   };
   void setBusyTimeout(int milliseconds);
 
-  // Largest size of the cache, in bytes of its records' JSON text. The parsed records take ten times as much
-  // memory.
-  std::size_t cacheSize = 4 << 20;
+  // Sets how much of the records' JSON text is cached, in bytes.
+  void setCacheSize(std::size_t bytes) { cache_.setLimit(bytes); }
 
   enum class Table { players, duels, payments, mailboxes, chats, state, clans, wars, runningDuels };
   std::optional<runtime::Record> find(Table table, const std::string& id);  // not set if there is none
@@ -99,27 +97,12 @@ class Database {
   void saveRating(const std::string& player, std::uint32_t rating);
   void saveScore(const std::string& list, const Score& score, const std::string& newValue);
 
-  // A cache of parsed records, since parsing costs more than everything else
-  using Key = std::pair<Table, std::string>;
-  struct Cached {
-    Key key;
-    runtime::Record record;
-    std::size_t bytes;  // of its JSON text
-  };
-  Cached* findCached(const Key& key);
-  void addToCache(const Key& key, const runtime::Record& record, std::size_t bytes);
-  void resizeCached(Cached& cached, std::size_t bytes);
-  void removeFromCache(const Key& key);
-  void clearCache();
-
   const std::string file_;
   std::shared_ptr<sqlite3> connection_;
   std::map<std::string, std::shared_ptr<sqlite3_stmt>> prepared_;  // by their SQL
-  std::list<Cached> cache_;                                        // the most recently used first
-  std::map<Key, std::list<Cached>::iterator> cacheIndex_;
-  std::size_t cachedBytes_ = 0;
-  std::vector<Key> changedRecords_;  // saved in the current transaction
-  std::string dataVersion_;          // changes when another program writes to the file
+  RecordCache cache_;
+  std::vector<std::string> changedRecords_;  // their keys in the cache; saved in the current transaction
+  std::string dataVersion_;                  // changes when another program writes to the file
 };
 
 }  // namespace server

@@ -56,7 +56,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
 
   // What the game needs from the server
   const std::size_t cacheMegabytes = rules.number("rules.database.memory_mb");
-  database.cacheSize = cacheMegabytes << 20;
+  database.setCacheSize(cacheMegabytes << 20);
   game_.logAlways = [&fullLog](const std::string& line) { fullLog.write(line); };
   game_.pictures.server = address();
   game_.unsubscribe = std::bind_front(&Sessions::unsubscribe, &sessions);

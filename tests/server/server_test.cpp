@@ -626,7 +626,7 @@ TEST(Database, DatabaseRecordsAreTheSameWithAnyCacheSize) {
   const Record ben = {{"name", "Ben"}};
   for (const std::size_t cacheSize : {0, 30, 1000}) {  // bytes
     server::Database database(":memory:");
-    database.cacheSize = cacheSize;
+    database.setCacheSize(cacheSize);
     database.runTransaction([&] {
       database.save(Table::players, "anna", anna);
       database.save(Table::players, "ben", ben);
