@@ -5,10 +5,11 @@
 #include <map>
 #include <string>
 
+#include "server/accounts.h"
 #include "server/client_log.h"
 #include "server/game.h"
-#include "server/image_cache.h"
 #include "server/sessions.h"
+#include "server/test_services.h"
 #include "server/waiting_line.h"
 
 namespace server {
@@ -46,17 +47,7 @@ class GameServer {
   WaitingLine::Asker accountsToCharge(const Sessions::Request& request);
   bool serve(Sessions::Request& request);
   void sendAddress(HttpServer::Exchange& exchange) const;
-  bool serveTestServices(HttpServer::Exchange& exchange);
-  bool serveImages(HttpServer::Exchange& exchange);
-  void serveStore(HttpServer::Exchange& exchange,
-                  const std::function<std::string(const runtime::Record& report)>& saveReport);
   Sessions::Login login(const runtime::Record& authentication, const HttpServer::Exchange& asker);
-  bool isSigned(const std::string& player, const runtime::Record& proof);
-  void prepareRecord(const std::string& player, const std::string& origin);
-  void correctRegistration(const std::string& player, runtime::Record record);
-  runtime::Record recordOfNewPlayer() const;
-  void limitNewcomers(const std::string& origin);
-  void forgetOldRegistrations(double now);
   void prepareSession(Player& player, const runtime::Record& authentication);
   void handleRequest(const std::string& player, const runtime::Record& data);
   void answerRequest(const std::string& player, const runtime::Record& request, runtime::Record answer);
@@ -65,17 +56,15 @@ class GameServer {
   void handlePublished(const std::string& player, const std::string& channel, const runtime::Record& data);
 
   const Options options_;
-  ImageCache images_;
-  const Rules& rules_;
   const runtime::Clock& clock_;
   Game game_;
+  Accounts accounts_;
+  TestServices testServices_;
   struct KnownPlayer {
     double gameClockStart = 0;  // Unix time
     bool isRegular = false;
   };
   std::map<std::string, KnownPlayer> knownPlayers_;  // who have logged in
-  // Times of registrations in the last minute, by origin
-  std::map<std::string, std::vector<double>> registrations_;
   WaitingLine waitingLine_;
   HttpServer http_;
 };
