@@ -18,8 +18,7 @@ static constexpr int longestPoll = 15000;     // milliseconds; then a poll is an
 static constexpr int longestSilence = 30000;  // milliseconds; then a session without a poll ends
 static constexpr std::size_t mostSubscriptions = 20;
 static constexpr std::size_t longestChannel = 100;  // characters of its name
-// Bytes of pending messages: for a session, for all sessions, and above which a client gets no more news
-static constexpr std::size_t mostPending = 8 << 20;
+// Bytes of pending messages: for all sessions, and above which a client gets no more news
 static constexpr std::size_t mostPendingOfAll = 128 << 20;
 static constexpr std::size_t mostPendingForNews = 256 << 10;
 static constexpr char cookieName[] = "BAYEUX_BROWSER=";
@@ -27,14 +26,10 @@ static constexpr char cookieName[] = "BAYEUX_BROWSER=";
 struct Sessions::Session {
   std::string id, player, clientRun;
   std::string cookie() const { return id + "." + clientRun; }
+  PendingMessages messages;
+  unsigned newsGroup;  // players who get news together
   std::set<std::string> subscriptions = {};
-  std::vector<std::string> waiting = {};         // messages for the next poll
-  std::vector<std::string> unacknowledged = {};  // messages that were sent with the last poll
-  std::size_t pendingBytes = 0;                  // size of both
-  bool isUrgent = false;                         // messages other than news are waiting
-  int answeredPolls = 0;                         // clients acknowledge this number
-  unsigned newsGroup = 0;                        // players who get news together
-  HttpServer::ExchangePtr poll = {};             // null if the client isn't polling
+  HttpServer::ExchangePtr poll = {};  // null if the client isn't polling
   Record pollReply = {};
   bool isInBattle = false;                      // of any kind, as the last poll reported
   bool isReplaced = false;                      // by a newer login; ends once the client was notified
@@ -250,14 +245,17 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
 // Creates a session after a login. Another session of the player is replaced.
 Sessions::SessionPtr Sessions::beginSession(const std::string& player, const std::string& clientRun) {
   const std::string id = randomSecret();
-  const auto session = std::make_shared<Session>(Session{.id = id, .player = player, .clientRun = clientRun});
+  ++logins_;
+  const auto session = std::make_shared<Session>(Session{.id = id,
+                                                         .player = player,
+                                                         .clientRun = clientRun,
+                                                         .messages = PendingMessages(pendingBytesOfAll_),
+                                                         .newsGroup = logins_ % NewsTurns::numGroups});
   const auto former = players_.find(player);
   if (former != players_.end()) replace(former->second, *session);
   sessions_[id] = session;
   players_[player] = session;
 
-  ++logins_;
-  session->newsGroup = logins_ % numNewsGroups;  // news is sent to one group of players after the other
   restartTimeout(session);
   return session;
 }
@@ -348,56 +346,32 @@ bool Sessions::tryPoll(const Record& message, const HttpServer::ExchangePtr& exc
   return true;
 }
 
-// Called for each poll, which contains the number of the last answer that the client has received. If that
-// isn't the latest answer, the latest one was lost, and its messages are sent again.
-void Sessions::handleAcknowledgement(Session& session, const Record& lastReceived) {
-  const bool isAnswerLost = lastReceived.is_number() && lastReceived != session.answeredPolls;
-  if (isAnswerLost) {
-    // Puts the lost messages before all newer ones.
-    session.waiting.insert(session.waiting.begin(), session.unacknowledged.begin(),
-                           session.unacknowledged.end());
-    session.isUrgent = true;
-  } else {  // the messages have arrived, and no longer need memory
-    std::size_t receivedBytes = 0;
-    for (const std::string& received : session.unacknowledged) receivedBytes += received.size();
-    session.pendingBytes -= receivedBytes;
-    pendingBytesOfAll_ -= receivedBytes;
-  }
-  session.unacknowledged.clear();
-}
-
 // Answers the poll if urgent messages are waiting. Otherwise it stays open until `flush` has messages for it.
 void Sessions::holdPoll(const SessionPtr& session, const Record& message,
                         const HttpServer::ExchangePtr& exchange) {
   if (session->poll) sendAnswer(session->poll, "[]");  // the client has given up its last poll
   const Record& ext = member(message, "ext");
-  handleAcknowledgement(*session, /*lastReceived=*/member(ext, "ack"));
+  session->messages.acknowledge(/*lastReceived=*/member(ext, "ack"));
   session->isInBattle = member(ext, "fights") == true;
   session->poll = exchange;
   session->pollReply = replyTo(message, /*successful=*/true);
 
   const bool wantsAnswerAtOnce = member(member(message, "advice"), "timeout") == 0;
-  const bool hasMessages = !session->waiting.empty();
-  if (wantsAnswerAtOnce || (hasMessages && session->isUrgent)) return answerPoll(session);
+  if (wantsAnswerAtOnce || session->messages.hasUrgent()) return answerPoll(session);
 
   // The remaining messages are news. This player's group may have had its turn while the client wasn't
   // polling. So each group gets another one.
-  if (hasMessages) newsTurnsLeft_ = numNewsGroups;
+  if (session->messages.hasWaiting()) newsTurns_.grantToAll();
   restartTimeout(session);
 }
 
 // Answers the session's poll with all waiting messages.
 void Sessions::answerPoll(const SessionPtr& session) {
-  ++session->answeredPolls;
-  session->pollReply["ext"] = {{"ack", session->answeredPolls}};
+  const std::vector<std::string>& messages = session->messages.startAnswer();
+  session->pollReply["ext"] = {{"ack", session->messages.answerNumber()}};
   std::string answer = "[" + session->pollReply.dump();
-  for (const std::string& message : session->waiting) answer += "," + message;
+  for (const std::string& message : messages) answer += "," + message;
   answer += "]";
-
-  // If the client doesn't acknowledge these messages, they are sent again.
-  session->unacknowledged = std::move(session->waiting);
-  session->waiting.clear();
-  session->isUrgent = false;
 
   const HttpServer::ExchangePtr poll = session->poll;
   session->poll = nullptr;
@@ -435,8 +409,7 @@ void Sessions::end(const SessionPtr& session, bool isAnnounced) {
     session->poll = nullptr;
     sendAnswer(poll, Record::array({session->pollReply}).dump());
   }
-  pendingBytesOfAll_ -= session->pendingBytes;
-  session->pendingBytes = 0;
+  session->messages.clear();
   sessions_.erase(session->id);
   if (session->isReplaced) return;  // the player has a newer session
   players_.erase(session->player);
@@ -462,18 +435,8 @@ void Sessions::deliver(const std::string& player, const char* channel, Record da
   const bool isOnline = found != players_.end();
   if (!isOnline) return;
   const SessionPtr& session = found->second;
-  enqueue(session, messageOf(channel, std::move(data)));
-  session->isUrgent = true;
+  session->messages.add(messageOf(channel, std::move(data)), PendingMessages::Kind::urgent);
   sessionsToFlush_.push_back(session);
-}
-
-// Adds a message to those that the client gets with the answer to its next poll.
-void Sessions::enqueue(const SessionPtr& session, const std::string& message) {
-  const bool isFull = session->pendingBytes > mostPending;
-  if (isFull) return;  // the client doesn't fetch its messages, so the next flush ends its session
-  session->waiting.push_back(message);
-  session->pendingBytes += message.size();
-  pendingBytesOfAll_ += message.size();
 }
 
 void Sessions::publish(const std::string& channel, const Record& data) {
@@ -482,10 +445,10 @@ void Sessions::publish(const std::string& channel, const Record& data) {
     if (!session->subscriptions.contains(channel)) continue;
     // Clients with too many pending messages miss the news. Otherwise any player could cause so much news
     // that clients with slow connections lose their session, and their duel with it.
-    const bool keepsUp = session->pendingBytes < mostPendingForNews;
-    if (keepsUp) enqueue(session, message);
+    const bool keepsUp = session->messages.bytes() < mostPendingForNews;
+    if (keepsUp) session->messages.add(message, PendingMessages::Kind::news);
   }
-  newsTurnsLeft_ = numNewsGroups;  // `flush` sends the news to one group of players after the other
+  newsTurns_.grantToAll();
 }
 
 void Sessions::unsubscribe(const std::string& player, const std::string& channel) {
@@ -501,20 +464,12 @@ void Sessions::flush(bool isBusy) {
   freeMemory();
 }
 
-// Queues the news of the groups of players whose turn it is. With ten groups and an interval of 500 ms, one
-// gets its news every 50 ms. `publish` and `holdPoll` grant each group a turn if there is news.
+// Queues the news of all players whose turn it is.
 void Sessions::queueNextNews(double interval) {
-  const double timePerTurn = interval / numNewsGroups;
-  // After a time without news, the next turn was due long ago. It is moved to one interval ago, in which each
-  // group has one turn. So all groups get the first news at once.
-  nextNewsTurn_ = std::max(nextNewsTurn_, timers_.now() - interval);
-  while (newsTurnsLeft_ > 0 && nextNewsTurn_ <= timers_.now()) {
-    --newsTurnsLeft_;
-    nextNewsTurn_ += timePerTurn;
-    lastNewsGroup_ = (lastNewsGroup_ + 1) % numNewsGroups;
+  while (const std::optional<unsigned> group = newsTurns_.nextGroup(timers_.now(), interval)) {
     for (const auto& [player, session] : players_) {
-      const bool hasTurn = session->newsGroup == lastNewsGroup_;
-      if (hasTurn && !session->waiting.empty()) sessionsToFlush_.push_back(session);
+      const bool hasTurn = session->newsGroup == *group;
+      if (hasTurn && session->messages.hasWaiting()) sessionsToFlush_.push_back(session);
     }
   }
 }
@@ -526,10 +481,10 @@ void Sessions::sendQueuedMessages() {
   for (const SessionPtr& session : sessions) {
     const bool hasEnded = !sessions_.contains(session->id);
     if (hasEnded) continue;
-    if (session->pendingBytes > mostPending) {
+    if (session->messages.isFull()) {
       log_.write(session->player + " is disconnected: too much data waits for the next poll");
       end(session);
-    } else if (session->poll && !session->waiting.empty()) {
+    } else if (session->poll && session->messages.hasWaiting()) {
       answerPoll(session);
     }
   }
@@ -538,7 +493,7 @@ void Sessions::sendQueuedMessages() {
 // Ends the sessions for which the most data waits, until all sessions together are within the limit.
 void Sessions::freeMemory() {
   while (pendingBytesOfAll_ > mostPendingOfAll) {
-    const auto pendingBytesOf = [](const auto& entry) { return entry.second->pendingBytes; };
+    const auto pendingBytesOf = [](const auto& entry) { return entry.second->messages.bytes(); };
     const SessionPtr fullest = std::ranges::max_element(sessions_, {}, pendingBytesOf)->second;
     log_.write(fullest->player + " is disconnected to free memory: the most data waits for this player");
     end(fullest);

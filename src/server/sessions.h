@@ -12,6 +12,8 @@
 #include "runtime/record.h"
 #include "runtime/timer.h"
 #include "server/http_server.h"
+#include "server/news_turns.h"
+#include "server/pending_messages.h"
 
 namespace server {
 
@@ -86,8 +88,6 @@ class Sessions {
   bool tryPoll(const runtime::Record& message, const HttpServer::ExchangePtr& exchange);
   void holdPoll(const SessionPtr& session, const runtime::Record& message,
                 const HttpServer::ExchangePtr& exchange);
-  void handleAcknowledgement(Session& session, const runtime::Record& lastReceived);
-  void enqueue(const SessionPtr& session, const std::string& message);
   void answerPoll(const SessionPtr& session);
   void restartTimeout(const SessionPtr& session);
   void end(const SessionPtr& session, bool isAnnounced = false);
@@ -105,12 +105,7 @@ class Sessions {
   std::map<std::string, SessionPtr> players_;   // the latest session of each player
   std::vector<SessionPtr> sessionsToFlush_;     // sessions whose messages the next flush sends
   std::size_t pendingBytesOfAll_ = 0;           // size of all messages that players haven't acknowledged
-  // Clients that get news poll again at once. So players are divided into groups that get news one after the
-  // other; otherwise other requests would have to wait for all these polls.
-  static constexpr unsigned numNewsGroups = 10;
-  unsigned lastNewsGroup_ = 0;   // the last group that got news
-  unsigned newsTurnsLeft_ = 0;   // how many groups after it will get news; then none until there is more
-  double nextNewsTurn_ = -1000;  // when the next group gets news, in milliseconds
+  NewsTurns newsTurns_;
   unsigned logins_ = 0;
 };
 
