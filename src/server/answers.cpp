@@ -104,7 +104,7 @@ static void giveUpRequests(Player& player, const Record& numbers) {
 // Runs an operation, and adds to its answer which daily quests have advanced.
 static Record runWithQuestProgress(const OperationRow& operation, const Request& request) {
   Record answer = operation.run(request);
-  request.player().addQuestProgress(answer);
+  request.player().quests.addProgress(answer);
   return answer;
 }
 

@@ -11,6 +11,7 @@
 #include "runtime/text.h"
 #include "server/bots.h"
 #include "server/clean_text.h"
+#include "server/counters.h"
 #include "server/database.h"
 #include "server/game.h"
 #include "server/mail.h"

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "runtime/lists.h"
-#include "server/player.h"
+#include "server/refusal.h"
 #include "server/rules.h"
 
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;

@@ -5,7 +5,7 @@
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/deck_preset.h"
 #include "runtime/lists.h"
-#include "server/player.h"
+#include "server/refusal.h"
 
 using runtime::Record;
 

@@ -9,6 +9,7 @@
 #include "lobby/rules/user_keys.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/counters.h"
 #include "server/duel.h"
 #include "server/game.h"
 #include "server/trophies.h"
@@ -149,7 +150,7 @@ static void payRewards(Game& game, Player& player, Record& duel, bool isRewarded
   if (!isRewarded) return;
 
   if (hasWon) rewardFirstVictory(player, answer);
-  player.addQuestProgress(answer);
+  player.quests.addProgress(answer);
   if (hasWon) maybeFindTrophyChest(game, player, "duel", answer);
 }
 

@@ -7,6 +7,7 @@
 #include "lobby/rules/enums.h"
 #include "lobby/rules/resources.h"
 #include "lobby/rules/user_keys.h"
+#include "server/counters.h"
 
 using lobby::ItemKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;

@@ -11,6 +11,7 @@
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/counters.h"
 #include "server/mail.h"
 
 using lobby::CardElementType, lobby::ClanBuildingType, lobby::ItemKey, lobby::UserKey;

@@ -46,13 +46,14 @@ static Record collectDailyBonus(const Request& request) {
 
 // Pays the reward of a daily quest.
 static Record collectQuest(const Request& request) {
+  DailyQuests& quests = request.player().quests;
   const std::string quest = toText(request["id"]);
   // Clients add a price if the player may have seen outdated data. For example, a new day may have begun, at
   // which all completed quests were paid. After the error "other_price", clients only update what they show.
   // Other errors would be shown as a failure.
   const bool mayBePaidAlready = !request["__price"].is_null();
-  if (mayBePaidAlready) answerErrorUnless(request.player().canCollectQuest(quest), "other_price");
-  return request.player().collectQuest(quest);
+  if (mayBePaidAlready) answerErrorUnless(quests.canCollect(quest), "other_price");
+  return quests.collect(quest);
 }
 
 // Weekly events. They all share one waiting time.

@@ -8,6 +8,7 @@
 #include "lobby/rules/player_records.h"
 #include "lobby/rules/user_keys.h"
 #include "server/bots.h"
+#include "server/counters.h"
 #include "server/operations.h"
 #include "server/secret.h"
 #include "server/trophies.h"

@@ -9,6 +9,7 @@
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/counters.h"
 #include "server/lottery.h"
 #include "server/store.h"
 #include "server/trophies.h"

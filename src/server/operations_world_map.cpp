@@ -15,6 +15,7 @@
 #include "runtime/bytes.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/counters.h"
 #include "server/duel_rewards.h"
 #include "server/operations.h"
 #include "server/trophies.h"

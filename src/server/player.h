@@ -6,7 +6,6 @@
 #include <map>
 #include <nlohmann/json.hpp>
 #include <optional>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -15,62 +14,39 @@
 #include "lobby/rules/regenerating_pool.h"
 #include "lobby/rules/user_keys.h"
 #include "runtime/record.h"
+#include "server/daily_quests.h"
+#include "server/refusal.h"
 
 namespace server {
 
 class Clan;
 class Rules;
 
-// Adds to a counter without overflow, and returns the new value.
-std::uint32_t increase(runtime::Record& counter, std::uint32_t amount);
-
-// Counts an event, and returns how often it has happened in the current period. The record `period` contains
-// this number and the period's start. A new period begins after `length` milliseconds.
-std::uint32_t countEvent(runtime::Record& period, double now, double length);
-
-// Returns the sum of what `addRecent` has added to this record in the last `length` milliseconds. This window
-// slides: a limit for a day counts the last 24 hours, so nobody gains by waiting for midnight.
-double recentSum(const runtime::Record& recent, double now, double length);
-// Adds an amount to the record, and removes those that are older than `length` milliseconds.
-void addRecent(runtime::Record& recent, double amount, double now, double length);
-
 // Milliseconds that waiting times may end early, since a client's clock may be ahead
 constexpr double clockTolerance = 1500;
-
-// Thrown if a player may not do something. Nothing has changed then.
-struct Refusal : std::runtime_error {
-  using std::runtime_error::runtime_error;
-};
-inline void rejectUnless(bool condition, const char* refusal) {
-  if (!condition) throw Refusal(refusal);
-}
-
-// A refusal that is sent as the answer's "error", so that clients can show a message for this case
-struct CodedRefusal : Refusal {
-  using Refusal::Refusal;
-};
-inline void answerErrorUnless(bool condition, const char* error) {
-  if (!condition) throw CodedRefusal(error);
-}
 
 class Player {
  public:
   Player(const Rules& rules, std::string id, runtime::Record record, double unixTime);
+  Player(const Player&) = delete;
 
   const std::string id;
-  std::string name() const;           // as others see it
-  const double now;                   // the player's game clock: milliseconds since `gameClockStart`
-  const std::string formerClan;       // the clan's tag when this transaction began
-  std::uint32_t coinsEarned() const;  // in total
-  const std::uint32_t formerCoinsEarned;
+  const Rules& rules;
+  std::string name() const;  // as others see it
+
+  const double now;  // the player's game clock: milliseconds since `gameClockStart`
   // Both are Unix times in milliseconds. They only differ for players who began with the data of a model
   // player who registered some days ago: the game clock then began that many days earlier.
   double gameClockStart() const;
   double registrationTime() const;
-  const Rules& rules;
-  std::uint32_t coinsInBet = 0;  // coins in a bet, which can't be spent
+
+  // What the player had when this transaction began
+  const std::string formerClan;  // its tag
+  const std::uint32_t formerCoinsEarned;
+  std::uint32_t coinsEarned() const;  // in total, until now
   // What was spent in this transaction, by resource. Payments from the clan's treasury have their own key.
   std::map<std::string_view, std::uint32_t> spent;
+  std::uint32_t coinsInBet = 0;  // which can't be spent
 
   // "user" and "session" are as clients read them; everything else is only for the server.
   runtime::Record record;
@@ -134,14 +110,7 @@ class Player {
   void spendPoints(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate,
                    double since);
 
-  // Daily quests. `addQuestProgress` adds the progress in this transaction to an answer, as "quest_update".
-  void addQuestProgress(runtime::Record& answer) const;
-  runtime::Record collectQuest(const std::string& quest);  // pays its reward, once
-  // False if the quest isn't complete, was collected, or is still hidden behind another one
-  bool canCollectQuest(const std::string& quest) const;
-  // Begins a new day if the last one is over, and pays completed quests that weren't collected. The clan gets
-  // a share, so `clan` must be set. Returns what was paid, such as "softcurrency_gain", or null.
-  runtime::Record beginDayIfDue();
+  DailyQuests quests{*this};
 
  private:
   void shareWithClan(std::uint32_t coins);
@@ -152,12 +121,6 @@ class Player {
   void removeFromDecks(const std::string& card);
   void advanceGoals(std::string_view statistic, std::uint32_t total, bool isRewarded);
   void updateAchievements(std::uint32_t category, std::uint32_t reached);
-  double startOfDay(double time) const;
-  void advanceQuest(std::string_view id);
-  void fillInQuestProgress(runtime::Record& questUpdate) const;
-  runtime::Record collectDueQuests();
-  void payRating(std::int32_t gain, runtime::Record& answer);
-  runtime::Record questUpdate_;  // quests that have advanced in this transaction, as clients read them
 };
 
 }  // namespace server

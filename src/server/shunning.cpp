@@ -5,6 +5,7 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
+#include "server/counters.h"
 #include "server/game.h"
 
 using runtime::member, runtime::Record, runtime::toNumber;

@@ -12,6 +12,7 @@
 #include "runtime/bytes.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/counters.h"
 #include "server/operations.h"
 
 using lobby::LoginKey, lobby::UserKey;

@@ -68,7 +68,7 @@ static Record parseReport(const HttpServer::Exchange& exchange) {
 // Saves a store's report of a payment or a subscription, and confirms it only then: the store repeats reports
 // that aren't confirmed. `saveReport` returns the answer.
 void TestServices::serveStore(HttpServer::Exchange& exchange,
-                            const std::function<std::string(const Record& report)>& saveReport) {
+                              const std::function<std::string(const Record& report)>& saveReport) {
   try {
     const Record report = parseReport(exchange);
     std::string answer;

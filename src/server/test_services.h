@@ -1,5 +1,5 @@
-// Services for tests, which run elsewhere for real players: the store, the payment gateway and the image server.
-// In this store, purchases are free.
+// Services for tests, which run elsewhere for real players: the store, the payment gateway and the image
+// server. In this store, purchases are free.
 #pragma once
 
 #include <functional>

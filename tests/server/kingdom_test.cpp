@@ -443,7 +443,7 @@ TEST_F(KingdomTest, RevivedBossesCountForQuestsAndAchievements) {
     server::Player& player = server->game().player("se@anna");
     player.increment(lobby::StatisticKey::RESBOSS_KILLS);  // the player beats a revived boss
     Record answer;
-    player.addQuestProgress(answer);  // adds the quests that have advanced
+    player.quests.addProgress(answer);  // adds the quests that have advanced
     EXPECT_EQ(member(answer, "quest_update")[0], "daily_boss_fights");
 
     const std::uint32_t regularBosses = neededBosses - 1;
