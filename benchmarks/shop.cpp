@@ -9,6 +9,7 @@
 #include "lobby/screens/dialog_lottery.h"
 #include "lobby/screens/screen_shop.h"
 #include "sample_lobby.h"
+#include "server/game.h"
 #include "server/store.h"
 #include "tests/folders.h"
 

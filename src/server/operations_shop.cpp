@@ -11,8 +11,11 @@
 #include "runtime/text.h"
 #include "server/counters.h"
 #include "server/lottery.h"
+#include "server/orders.h"
 #include "server/store.h"
+#include "server/subscriptions.h"
 #include "server/trophies.h"
+#include "server/videos.h"
 
 using lobby::ItemKey, lobby::LoginKey, lobby::StatisticKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;

@@ -16,6 +16,7 @@
 #include "server/clan.h"
 #include "server/counters.h"
 #include "server/rules.h"
+#include "server/subscriptions.h"
 
 using lobby::ItemKey, lobby::LoginKey, lobby::StatisticKey, lobby::UserKey;
 using lobby::Resource, lobby::resourceOf, lobby::ResourceType;
@@ -309,30 +310,6 @@ bool Player::vip() const {
   return end > now;
 }
 
-void Player::renewSubscription() {
-  const bool hasSubscription = member(record, "subscription").is_object();
-  if (!hasSubscription) return;
-  Record& subscription = record["subscription"];
-  const double formerEnd = toNumber(subscription["ends_ms"]);
-  if (formerEnd > now) return;
-  const bool isCancelled = subscription["pending_cancel"] == true;
-  if (isCancelled) {
-    record.erase("subscription");
-    return;
-  }
-
-  // Several periods may have begun while the player was away.
-  const double periodDays = std::max(1.0, toNumber(subscription["period_days"]));
-  const double period = periodDays * core::MS_IN_DAY;
-  const double begunPeriods = std::floor((now - formerEnd) / period) + 1;
-  const double addedTime = period * begunPeriods;
-  subscription["ends_ms"] = formerEnd + addedTime;
-
-  // VIP may end later, by days that were bought separately. These follow the new period.
-  const double formerVipEnd = toNumber(member(session(), UserKey::VIP_ENDS_MS));
-  session()[UserKey::VIP_ENDS_MS] = std::max(formerEnd, formerVipEnd) + addedTime;
-}
-
 double Player::prolongVip(std::uint32_t days) {
   double end = toNumber(member(session(), UserKey::VIP_ENDS_MS));
   const bool hasEnded = end < now;
@@ -384,7 +361,7 @@ static bool hasWaitEnded(const Record& endInSeconds, double now) {
 
 // Called when the player is loaded. Completes what has become due since the player was saved.
 void Player::applyPassedTime() {
-  renewSubscription();
+  renewSubscription(*this);
   resetImpossibleWaits();
 
   std::vector<std::string> upgradedBuildings;

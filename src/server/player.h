@@ -94,8 +94,6 @@ class Player {
 
   // VIP is a status for a limited time, with some advantages. Returns whether the player has it now.
   bool vip() const;
-  // Begins the next period when one has expired, unless the subscription was cancelled.
-  void renewSubscription();
   double prolongVip(std::uint32_t days);  // returns its new end, in milliseconds of the game clock
   std::uint32_t league() const;
   std::int32_t changeRating(std::int32_t gain);  // returns the actual change; may raise the league

@@ -1,32 +1,22 @@
-// Purchases with real money. A store reports that a player has paid, and then the items wait as a transaction
+// Purchases with real money. A store reports that a player has paid, and then the goods wait as a transaction
 // until the client has confirmed it. Only then are they added to the player's record, so a login never gives
-// them twice.
+// them twice. Call all functions within Game::runTransaction.
 #pragma once
 
-#include "server/game.h"
+#include <string>
+#include <vector>
+
+#include "runtime/record.h"
 
 namespace server {
 
-// All products with their prices, as stores list them
-runtime::Record storePrices(const Rules& rules);
+class Game;
+class Player;
 
-// Starts, resumes or cancels a VIP subscription, as reported by the store, and returns its id. Players can
-// only have one at a time.
-std::string changeSubscription(Game& game, const runtime::Record& change);
-runtime::Record subscriptionsOf(const Player& player);  // as clients read them
-
-// Starts a video for a reward: emeralds, catalysts, scrolls, bosscoins or raids. It must be reported within a
-// day, as a payment for the product "video". Each start takes a point, and these regenerate slowly.
-void startVideo(Player& player, const std::string& type);
-
-// Opens an order, which some stores need before a purchase. With its ids, the payment gateway can ask whether
-// it was paid.
-runtime::Record openOrder(Game& game, Player& player, const std::string& product);
-// Whether the order with these two ids was paid
-bool isPaid(Game& game, const std::string& txn, const std::string& order);
-
-// Call all of these within Game::runTransaction. A payment has an "id", a "product" and the "payload" that
-// names the player; if it is repeated, nothing changes. Throws a Refusal for unknown products and players.
+// The player whom a store's report names in its "payload"; throws a Refusal if there is none
+Player& payerOf(Game& game, const runtime::Record& report);
+// Saves a payment, which has an "id", a "product" and the "payload". If it is repeated, nothing changes.
+// Throws a Refusal for unknown products and players.
 void bookPayment(Game& game, const runtime::Record& payment);
 // Returns what the client should add to the player's items next, or null if there is nothing.
 runtime::Record nextTransaction(Game& game, Player& player);
