@@ -59,23 +59,37 @@ class Duel {
   const std::array<std::string, 2> players;
   int sideOf(const std::string& player) const { return player == players[0] ? 0 : 1; }
 
-  // The course of the duel
-  std::array<bool, 2> ready{};            // which players are ready to load the battle
-  std::array<bool, 2> failedToRespond{};  // before the duel began; these players only meet bots for a while
-  std::array<bool, 2> leftBeforeStart{};  // has the same effect if it happens often
-  std::array<std::vector<std::string>, 2> playedCards;  // that each side has placed, in order
-  int turn = 0;                                         // counts finished turns
-  double seconds() const;
-  // Whether the player has placed a card and fought for long enough to earn something
-  bool fought(int side) const;
-  runtime::Record record(const std::string& code) const;  // for replays
+  double seconds() const;                          // since the battle has begun
+  int turn() const { return turn_; }               // counts finished turns
+  const std::string& log() const { return log_; }  // of all moves, as in replays
 
- private:
   struct Health {  // of both sides, as one client sees it
     std::uint32_t own, opponents;
     bool operator==(const Health&) const = default;
   };
+  struct Report {                       // what a client has sent since the last move
+    bool boardContinues = false;        // also sent when reconnecting, so the board may still end
+    std::optional<Health> finalHealth;  // set if the board has ended, or if the client can't play the move
+    int emotes = 0;
+    bool hasOnlyEnd() const { return finalHealth && !boardContinues; }
+  };
+  struct Side {                       // what the server knows about a player and the client
+    bool isReady = false;             // to load the battle
+    bool hasLoaded = false;           // the battle
+    bool hasFailedToRespond = false;  // before the duel began; such players only meet bots for a while
+    bool hasLeftBeforeStart = false;  // has the same effect if it happens often
+    bool mustReconnect = false;       // hasn't reconnected since the server's restart
+    Report report;
+    int skippedTurns = 0;
+    std::vector<std::string> playedCards;  // in the order in which they were placed
+    std::string lastMoveSignature;         // by which repeated requests are recognised
+    std::size_t receivedMoves = 0;         // of the opponent
+  };
+  const Side& side(int index) const { return sides_[index]; }
+  // Whether the player has placed a card and fought for long enough to earn something
+  bool fought(int side) const;
 
+ private:
   void restoreFromLog();
   void handle(const std::string& command, int side, const runtime::Record& request);
   void getReady(int side);
@@ -90,9 +104,11 @@ class Duel {
   void skipOverdueTurn();
   void checkEnd(int side, const runtime::Record& request);
   // The mover's board continues after the last move, but the opponent's client has only reported the end.
-  bool boardsDiffer(int mover) const { return reports_[1 - mover].hasOnlyEnd(); }
+  bool boardsDiffer(int mover) const { return sides_[1 - mover].report.hasOnlyEnd(); }
 
-  bool playing() const { return setup.againstBot || (loaded_[0] && loaded_[1]); }
+  bool areBothReady() const { return sides_[0].isReady && sides_[1].isReady; }
+  bool mustAnyoneReconnect() const { return sides_[0].mustReconnect || sides_[1].mustReconnect; }
+  bool playing() const { return setup.againstBot || (sides_[0].hasLoaded && sides_[1].hasLoaded); }
   void addToLog(int side, std::vector<std::string> event);
   void sendNewMovesTo(int side);
   void sendMove(int opponent, const bridge::EnemyTurn& move, int finishedTurns);
@@ -119,23 +135,12 @@ class Duel {
   std::optional<std::string> result_;  // set when the duel ends; exists until it can be saved
   runtime::DelayedCall timeout_;
   double beganAt_;  // milliseconds
-  std::array<bool, 2> loaded_{};
-  std::array<bool, 2> mustReconnect_{};       // players who haven't reconnected since the server's restart
-  std::array<std::size_t, 2> movesSentTo_{};  // how many of the opponent's moves each client has received
-  bool serverLostMoves_ = false;              // in a failure, so only the clients know the board
-  std::array<int, 2> skippedTurns_{};
-  struct Report {                       // what a client has sent since the last move
-    bool boardContinues = false;        // also sent when reconnecting, so the board may still end
-    std::optional<Health> finalHealth;  // set if the board has ended, or if the client can't play the move
-    int emotes = 0;
-    bool hasOnlyEnd() const { return finalHealth && !boardContinues; }
-  };
-  std::array<Report, 2> reports_;
+  std::array<Side, 2> sides_;
+  int turn_ = 0;
   int sideToMove_;
   DuelCards handsAndDecks_;
-  // Signatures of each side's last move, to recognise repeated requests
-  std::array<std::string, 2> lastMoveSignatures_;
   std::string log_;
+  bool serverLostMoves_ = false;  // in a failure, so only the clients know the board
 };
 
 }  // namespace server

@@ -215,13 +215,13 @@ static void payPlayer(Game& game, const Duel& duel, int side, const std::string&
                          {"arena", bet > 0},
                          {"softcurrency_gain", wonCoins},
                          {"duration", duel.seconds()},
-                         {"total_turns", duel.turn},
+                         {"total_turns", duel.turn()},
                          {"opponent_name", opponent["name"]},
                          {"opponent_rating", opponent["rating"]}};
   player.record["duel"] = {{"uuid", duel.uuid},
                            {"score", score},
                            {"elo", eloChange(score, eloLead)},
-                           {"cards", duel.playedCards[side]},
+                           {"cards", duel.side(side).playedCards},
                            {"answer", answer}};
   // The rewards are paid at once, so that the next login record contains them.
   const Record& initialDeck = battle[player.id]["deck"];

@@ -224,7 +224,7 @@ void Duels::finish(const RunningDuel& ended, const std::string& endCode) {
 // Players who were ready return to the arena or to the front of the queue, or get a bot if they accept one.
 void Duels::endWithoutMeeting(const RunningDuel& ended) {
   for (const int side : {1, 0}) {  // so that the first player is the first in the queue again
-    const bool wasReady = ended.duel->ready[side];
+    const bool wasReady = ended.duel->side(side).isReady;
     if (!wasReady) continue;
     const Seeker& seeker = ended.seekers[side];
     if (seeker.bet > 0) {
@@ -251,7 +251,7 @@ void Duels::reward(const RunningDuel& ended, const std::string& code) {
   const Duel& duel = *ended.duel;
   // Very short duels aren't kept. Otherwise players who give up at once could fill the disk and the news.
   const bool hasLasted = duel.seconds() >= shortestBattle;
-  if (hasLasted) game_.replays.keep(duel.uuid, duel.record(code));
+  if (hasLasted) game_.replays.keep(duel, code);
   game_.replays.forgetOldDuels();
   const std::string players = duel.players[0] + " and " + duel.players[1];
   game_.log.write("Duel " + duel.uuid + " of " + players + ": " + code);

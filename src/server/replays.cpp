@@ -4,9 +4,10 @@
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
+#include "runtime/text.h"
 #include "server/game.h"
 
-using runtime::member, runtime::Record, runtime::toNumber;
+using runtime::member, runtime::Record, runtime::toNumber, runtime::toText;
 using Table = server::Database::Table;
 
 namespace server {
@@ -29,6 +30,49 @@ std::uint64_t Replays::sizeOfDuels() const {
 
 void Replays::setSizeOfDuels(std::uint64_t bytes) {
   game_.database.save(Table::state, sizeOfDuelsKey, {{"bytes", bytes}});
+}
+
+// Joins the texts of a list.
+static std::string joinTexts(const Record& texts, const char* separator) {
+  return runtime::join(texts.get<std::vector<std::string>>(), separator);
+}
+
+// Joins cards and their levels, such as "c_yellow_imp:3;c_red_monk:1".
+static std::string joinCardLevels(const Record& levels) {
+  std::vector<std::string> texts;
+  for (const auto& [card, level] : levels.items()) texts.push_back(card + ":" + toText(level));
+  return runtime::join(texts, ";");
+}
+
+// Returns the duel as clients read it to watch it again.
+static Record recordOfDuel(const Duel& duel, const std::string& result, double unixTime) {
+  const Record& battle = *duel.setup.battle;
+  const Record& first = battle[duel.players[0]];
+  const Record& second = battle[duel.players[1]];
+  const auto ofBoth = [&](const char* field) { return Record::array({first[field], second[field]}); };
+  const Record gamestart = {
+      {"nm", ofBoth("name")}, {"hp", ofBoth("hp")}, {"r", ofBoth("rating")}, {"av", ofBoth("avatar")}};
+  Record record = {{"gamestart", gamestart},
+                   {"creation", unixTime},
+                   {"initial_seed", battle["seed"]},
+                   {"map", battle["snapshot_id"]},
+                   {"first_turn", battle["first_turn_player_index"]},
+                   {"result", result},
+                   {"log", duel.log()}};
+  for (const int side : {0, 1}) {
+    const Record& player = side == 0 ? first : second;
+    const std::string number = std::to_string(side + 1);
+    const std::string prefix = "p" + number + "_init_";  // such as "p1_init_hand"
+    record["player" + number] = duel.players[side];
+    record[prefix + "hand"] = joinTexts(player["hand"], ",");
+    record[prefix + "skills"] = joinTexts(player["skilled_units"], ";");
+    record[prefix + "grinds"] = joinCardLevels(player["grinds"]);
+  }
+  return record;
+}
+
+void Replays::keep(const Duel& duel, const std::string& result) {
+  keep(duel.uuid, recordOfDuel(duel, result, game_.clock.unixTime()));
 }
 
 void Replays::keep(const std::string& uuid, const Record& duel) {

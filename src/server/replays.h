@@ -11,6 +11,7 @@
 namespace server {
 
 class ClanWar;
+class Duel;
 class Game;
 
 class Replays {
@@ -18,6 +19,7 @@ class Replays {
   explicit Replays(Game& game) : game_(game) {}
 
   // Saves a finished duel. If all duels together then exceed their size limit, deletes the oldest ones.
+  void keep(const Duel& duel, const std::string& result);
   void keep(const std::string& uuid, const runtime::Record& duel);
   // Each call checks the next few duels or wars, and deletes old ones. Called after each duel or war, so that
   // their number stays about the same.

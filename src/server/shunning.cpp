@@ -46,9 +46,9 @@ static void shun(Game& game, Player& player) {
 void shunPlayersWhoLeft(Game& game, const Duel& duel) {
   static constexpr std::uint32_t mostLeftInAnHour = 5;
   for (const int side : {0, 1}) {
-    if (duel.failedToRespond[side]) {
+    if (duel.side(side).hasFailedToRespond) {
       shun(game, game.player(duel.players[side]));
-    } else if (duel.leftBeforeStart[side]) {
+    } else if (duel.side(side).hasLeftBeforeStart) {
       Player& player = game.player(duel.players[side]);
       const std::uint32_t numLeft = countEvent(player.record["left_opponents"], player.now, core::MS_IN_HOUR);
       if (numLeft > mostLeftInAnHour) shun(game, player);

@@ -11,8 +11,12 @@ using core::Cell, core::CellWord;
 using runtime::member, runtime::Record, runtime::toText;
 using server::Player;
 
-// Begins a duel against the computer opponent, which has the same deck.
+// Begins a duel against the computer opponent, which has the same deck. The player has already placed a card,
+// since those who place none earn nothing.
 static std::shared_ptr<server::Duel> beginDuel(Bot& bot) {
+  static const Record state = {{"seconds", 0},      {"turn", 0},
+                               {"mover", 0},        {"log", "0,0,turn,c_red_musketer,0,0,;"},
+                               {"moves", {"", ""}}, {"ends", {nullptr, nullptr}}};
   std::shared_ptr<server::Duel> duel;
   bot.game.runTransaction([&] {
     const std::string deck = bot.game.player(bot.id).deck().serialize();
@@ -25,7 +29,7 @@ static std::shared_ptr<server::Duel> beginDuel(Bot& bot) {
     const server::Duel::Setup setup{
         .battle = runtime::share(battle), .salt = "", .againstBot = true, .version = 0};
     const auto ignoreEnd = [](const std::string& /*result*/) {};  // this file decides who wins
-    duel = std::make_shared<server::Duel>(bot.game, setup, ignoreEnd);
+    duel = std::make_shared<server::Duel>(bot.game, setup, ignoreEnd, state);
   });
   return duel;
 }
@@ -38,7 +42,6 @@ void duel(Bot& bot) {
   const bool isWon = bot.succeeds(chance + bot.habits.skill);
 
   const std::shared_ptr<server::Duel> duel = beginDuel(bot);
-  duel->playedCards[0] = {"c_red_musketer"};  // players who place no card earn nothing
   bot.passTime(minutes);
   const char* const purpose = isWon ? "duels won" : "duels lost";
   const char* const result = isWon ? "P1_VICTORY" : "P2_VICTORY";  // the bot is player 1
