@@ -3,13 +3,12 @@
 
 #include <array>
 #include <cstdint>
-#include <functional>
-#include <map>
 #include <string>
-#include <vector>
 
 #include "runtime/record.h"
 #include "server/clan_war.h"
+#include "server/war_schedule.h"
+#include "server/war_team.h"
 
 namespace server {
 
@@ -23,8 +22,6 @@ class ClanWars {
   void scheduleSavedWars();  // those that aren't over, and the clan that waits for an enemy
   void turn();               // makes the scheduled changes that are due
 
-  enum Power : std::size_t { ARMY, SPELLS, WEAPONS };
-  using Powers = std::array<std::uint32_t, 3>;  // by Power
   // Registers the player for the clan's next war, which begins once the team is complete and an enemy is
   // found. Call this and all functions below within Game::runTransaction.
   void enlist(Player& player, Clan& clan);
@@ -39,17 +36,13 @@ class ClanWars {
   void cancel(const std::string& id);  // ends the war without a winner, and deletes it
 
  private:
-  struct Recruit {
-    std::string id;
-    Powers powers;
-  };
   struct Side {
     Clan& clan;
-    std::vector<Recruit> team;
+    WarTeam team;
   };
 
   // Finding an enemy
-  std::vector<Recruit> teamOf(const Clan& clan) const;
+  std::size_t fullTeamSize() const;
   bool hasFullTeam(const Clan& clan) const;
   bool isReady(const Clan& clan) const;
   void seekEnemy(Clan& clan);
@@ -58,29 +51,20 @@ class ClanWars {
 
   // Begins a war. The functions below continue and end it.
   void begin(Clan& blue, Clan& red);
-  void armBots(std::array<Side, 2>& sides);
   void sendToWar(const Recruit& recruit, Clan& clan, const ClanWar& war, std::uint32_t team);
   ClanWar createWar(const std::array<Side, 2>& sides);
   void addTeam(runtime::Record& snapshot, std::size_t team, const Side& side, const DrawnField& field);
   std::string uniqueId(const std::array<Side, 2>& sides, const DrawnField& field, double unixMs) const;
   void settle(ClanWar& war);
   void correctTurnStart(ClanWar& war);
-  void reportDeath(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn);
-  void reportFight(const char* kind, const ClanWar& war, const ClanWar::Fighter& receiver,
-                   const runtime::Record& opponentsName, std::uint32_t turn);
   void rewardClans(const ClanWar& war);
-  void mailResults(const ClanWar& war);
   void releaseParticipants(const ClanWar& war);
 
-  // Changes that are made at a later time
-  using Schedule = std::multimap<double, std::function<void()>>;  // by Unix time
-  void schedule(double unixMs, std::function<void()> changes);
   void scheduleTurn(const ClanWar& war);
-  void makeScheduledChanges(Schedule::node_type entry, double now);
   void repeatWarMessage(const std::string& playerId);
 
   Game& game_;
-  Schedule scheduled_;
+  WarSchedule schedule_{game_};
   double lastClockReading_ = 0;  // when `turn` was called last
 };
 

@@ -1,0 +1,99 @@
+#include "server/war_team.h"
+
+#include <algorithm>
+#include <functional>
+#include <nlohmann/json.hpp>
+
+#include "lobby/rules/card_rules.h"
+#include "lobby/rules/user_keys.h"
+#include "server/bots.h"
+#include "server/game.h"
+
+using lobby::ItemKey;
+using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
+
+namespace server {
+
+// Registrations are saved in the clan's record, the oldest first.
+
+static const Record& registrationsOf(const Clan& clan) { return member(clan.record, "registrations"); }
+
+void removeRegistration(const std::string& player, Clan& clan) {
+  auto& registrations = clan.record["registrations"].get_ref<Record::array_t&>();
+  std::erase_if(registrations, [&](const Record& entry) { return entry["qvuid"] == player; });
+}
+
+// Returns the sums of what the player's cards add to the army, the spells and the weapons.
+static Recruit::Powers powersOf(const Player& player) {
+  const lobby::AllItemsDatabase& items = player.rules.items;
+  Recruit::Powers powers{};
+  for (const lobby::ItemIds* cards : {&items.unit_cards, &items.spell_cards, &items.weapon_cards}) {
+    for (const std::string& card : *cards) {
+      if (!player.ownsCard(card)) continue;
+      const auto* sku = items.find<lobby::InventoryCardSKU>(card);
+      const std::uint32_t level = player.itemValue(card, ItemKey::LEVEL);
+      const std::uint32_t limitBonus = player.itemValue(card, ItemKey::LIMIT_BONUS);
+      const auto added = lobby::clanWarPowers(*sku, level, limitBonus, player.league());
+      for (std::size_t i = 0; i < powers.size(); ++i) powers[i] += added[i];
+    }
+  }
+  return powers;
+}
+
+void registerForWar(const Player& player, Clan& clan) {
+  const Recruit::Powers powers = powersOf(player);
+  answerErrorUnless(powers[Recruit::ARMY] > 0, "no_army");
+  clan.record["registrations"].push_back({{"qvuid", player.id}, {"powers", powers}});
+}
+
+std::size_t registrationCount(const Clan& clan) { return registrationsOf(clan).size(); }
+
+// Of equally strong players, those who registered first are chosen.
+WarTeam teamOf(const Clan& clan, std::size_t fullSize) {
+  WarTeam team;
+  for (const Record& entry : registrationsOf(clan)) {
+    team.push_back({.id = toText(entry["qvuid"]), .powers = entry["powers"].get<Recruit::Powers>()});
+  }
+  const auto strengthOf = [](const Recruit& recruit) {
+    std::uint64_t sum = 0;
+    for (const std::uint32_t power : recruit.powers) sum += power;
+    return sum;
+  };
+  std::ranges::stable_sort(team, std::greater(), strengthOf);  // the strongest first
+  if (team.size() > fullSize) team.resize(fullSize);
+
+  for (const auto& [id, entry] : clan.members().items()) {
+    const bool hasRoom = team.size() < fullSize;
+    if (hasRoom && isBot(id)) team.push_back({.id = id, .powers = {}});  // `armBots` sets the powers
+  }
+  return team;
+}
+
+void armBots(Game& game, const std::array<WarTeam*, 2>& teams) {
+  Recruit::Powers sumsOfPlayers{};
+  std::uint32_t players = 0;
+  for (const WarTeam* team : teams) {
+    for (const Recruit& recruit : *team) {
+      if (isBot(recruit.id)) continue;
+      ++players;
+      for (std::size_t i = 0; i < sumsOfPlayers.size(); ++i) sumsOfPlayers[i] += recruit.powers[i];
+    }
+  }
+
+  // Each bot gets a random percentage of the players' average, such as 80 to 100%.
+  const Record& percentRange = game.rules.value("rules.clanwar.stand_ins");
+  const std::uint32_t least = toUnsigned(percentRange[0]);
+  const std::uint32_t most = toUnsigned(percentRange[1]);
+  for (WarTeam* team : teams) {
+    for (Recruit& recruit : *team) {
+      if (!isBot(recruit.id)) continue;
+      const std::uint32_t percent = least + game.randomBelow(most - least + 1);
+      for (std::size_t i = 0; i < sumsOfPlayers.size(); ++i) {
+        const std::uint32_t power = sumsOfPlayers[i] * percent / (100 * players);
+        recruit.powers[i] = std::max(power, 1u);
+      }
+    }
+  }
+}
+
+}  // namespace server

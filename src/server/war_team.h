@@ -1,0 +1,35 @@
+// Teams for clan wars. Players register for their clan's next war, and the strongest of them form its team.
+// Bots of the clan fill the remaining places.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace server {
+
+class Clan;
+class Game;
+class Player;
+
+struct Recruit {
+  enum Power : std::size_t { ARMY, SPELLS, WEAPONS };
+  using Powers = std::array<std::uint32_t, 3>;  // by Power
+
+  std::string id;  // of the player or bot
+  Powers powers;
+};
+using WarTeam = std::vector<Recruit>;
+
+// Throws a CodedRefusal if the player has no army.
+void registerForWar(const Player& player, Clan& clan);
+void removeRegistration(const std::string& player, Clan& clan);
+std::size_t registrationCount(const Clan& clan);
+
+// Returns the clan's team for its next war, which may be incomplete. Its bots have no powers yet.
+WarTeam teamOf(const Clan& clan, std::size_t fullSize);
+// Makes the bots of both teams about as strong as the players, of whom there must be one.
+void armBots(Game& game, const std::array<WarTeam*, 2>& teams);
+
+}  // namespace server
