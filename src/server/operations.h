@@ -39,8 +39,8 @@ struct OperationRow {
   void (*compensate)(Player& player, const std::string& number) = nullptr;
 };
 extern const std::span<const OperationRow> peopleOperations, cardOperations, kingdomOperations,
-    eventOperations, lessonOperations, clanOperations, battleOperations, raidOperations, shopOperations,
-    worldMapOperations, mailOperations, adminOperations;
+    eventOperations, lessonOperations, clanOperations, battleOperations, dungeonOperations, raidOperations,
+    shopOperations, worldMapOperations, mailOperations, adminOperations;
 
 // Returns the operation with the name of a request, or null if it is unknown. For requests such as
 // "misc.commands", the name contains the command: "misc: practice_reward".

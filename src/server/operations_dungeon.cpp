@@ -1,0 +1,208 @@
+// The dungeon. A run and its treasures are saved until the client reports the exit. The player can have
+// beaten at most one enemy per second, and can't have a treasure if the run was shorter than a battle.
+#include <algorithm>
+#include <cmath>
+#include <nlohmann/json.hpp>
+
+#include "lobby/rules/enums.h"
+#include "lobby/rules/inventory_item.h"
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
+#include "runtime/lists.h"
+#include "runtime/text.h"
+#include "server/operations.h"
+
+using lobby::ItemKey, lobby::LoginKey, lobby::UserKey;
+using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText;
+
+namespace server {
+
+// Called if the answer to `enterDungeon` got lost. The player has paid, so the next entry is free. Does
+// nothing if another device has begun a new run since.
+static void allowFreeEntry(Player& player, const std::string& requestNumber) {
+  const Record& run = member(player.record, "dungeon");
+  const bool isSameRun = member(run, "number") == requestNumber;
+  if (isSameRun) player.session()[LoginKey::DUNGEON_IS_PAID] = true;
+}
+
+// The total power of the player's units. The lobby computes the same sum for the health of heroes.
+static double powerOfUnits(const Player& player) {
+  const lobby::AllItemsDatabase& items = player.rules.items;
+  const std::uint32_t highestTier = player.league() + 1;  // leagues count from 0, tiers from 1
+  double power = 0;
+  for (const std::string& id : items.unit_cards) {
+    const auto* kind = items.find<lobby::InventoryUnitCardSKU>(id);
+    const bool isAllowedInLeague = kind->tier <= highestTier;
+    if (!player.ownsCard(id) || !isAllowedInLeague) continue;
+    lobby::InventoryUnitCard card(*kind);
+    card.setLevel(player.itemValue(id, ItemKey::LEVEL));
+    power += card.cornersPower();
+  }
+  return power;
+}
+
+// The strength of enemies, for the strongest hero that the player can send. It grows more slowly than the
+// hero's health, since attacks don't get stronger. The minimum prevents endless fights.
+static double dungeonDifficulty(const Player& player) {
+  static constexpr double growth = 0.45;
+  const auto rule = [&](const std::string& name) {
+    return toNumber(player.rules.value("rules.dungeon." + name));
+  };
+  double difficultyOfHero = 0;  // a factor for each hero, higher for stronger ones
+  for (std::size_t element = 0; element < lobby::CardElementType::MAX_ELEMENTS; ++element) {
+    const std::string name(lobby::CardElementType::names[element].en);  // such as "fire"
+    // Only members of a clan can enter. They have the hero of its faction, and can buy the others.
+    const bool isOfFaction = player.clan()->faction() == element;
+    const bool hasHero = isOfFaction || player.amountOf("dhero_" + name) > 0;
+    if (hasHero) difficultyOfHero = std::max(difficultyOfHero, rule("difficulty." + name));
+  }
+  const double difficulty = difficultyOfHero * std::pow(powerOfUnits(player), growth);
+  return std::max(rule("least_difficulty"), difficulty);
+}
+
+// Cards whose recipe the player can still find
+static std::vector<std::string> unknownRecipes(const Player& player) {
+  const std::string joined = toText(member(player.user(), UserKey::FUSE2_RECIPES));
+  const std::vector<std::string> known = runtime::split(joined, ";");
+  std::vector<std::string> unknown;
+  for (const std::string& card : player.rules.items.fuse2_cards) {
+    if (!runtime::holds(known, card)) unknown.push_back(card);
+  }
+  return unknown;
+}
+
+struct DungeonRooms {
+  int boss = -1, chest = -1;  // numbers of rooms; -1 if there is none
+};
+
+// Draws in which rooms the player meets a boss and finds a chest. There is one of them or both, but never in
+// the same room.
+static DungeonRooms drawDungeonRooms(Game& game, bool canHaveBoss) {
+  const auto rule = [&](const std::string& name) { return game.rules.number("rules.dungeon." + name); };
+  const int first = static_cast<int>(rule("first_room"));
+  const int last = static_cast<int>(rule("last_room"));
+  const auto drawRoom = [&] {
+    const int roomCount = last - first + 1;
+    return first + static_cast<int>(game.randomBelow(roomCount));
+  };
+  const auto drawWithChance = [&](const char* chance) {
+    const std::uint32_t percent = rule(chance);
+    return game.randomBelow(100) < percent;
+  };
+
+  DungeonRooms rooms;
+  const bool hasBoss = canHaveBoss && drawWithChance("boss_chance");
+  if (hasBoss) rooms.boss = drawRoom();
+  const bool hasChest = !hasBoss || drawWithChance("chest_chance");
+  if (hasChest) rooms.chest = drawRoom();
+
+  const bool areInSameRoom = rooms.chest == rooms.boss;
+  if (areInSameRoom) {  // moves the chest to the next room
+    const bool isLastRoom = rooms.chest == last;
+    rooms.chest = isLastRoom ? first : rooms.chest + 1;
+  }
+  return rooms;
+}
+
+// Called if the answer with a paid run got lost. Returns the description of the same run.
+static Record repeatEntry(Player& player, const Record& requestNumber) {
+  Record& run = player.record["dungeon"];
+  run["number"] = requestNumber;  // for `allowFreeEntry`, if this answer gets lost, too
+  Record answer = run;
+  answer["hardcurrency"] = player.total("hardcurrency");
+  return answer;
+}
+
+// Begins a run for emeralds, or sends the last run again if it was paid, but the answer got lost.
+static Record enterDungeon(const Request& request) {
+  Player& player = request.player();
+  Game& game = request.game;
+  rejectUnless(player.clan(), "only for members of a clan");
+  // If the last answer got lost, `allowFreeEntry` has set this key. It is valid for one entry.
+  const bool wasAnswerLost = player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0;
+  if (wasAnswerLost && player.record.contains("dungeon")) return repeatEntry(player, request.number());
+
+  const std::vector<std::string> recipes = unknownRecipes(player);
+  const bool canHaveBoss = !recipes.empty();  // each boss guards a recipe
+  const DungeonRooms rooms = drawDungeonRooms(game, canHaveBoss);
+  const std::uint32_t emeraldsLeft = player.pay("hardcurrency", game.rules.variables.DUNGEON_PRICE);
+  std::string recipe;  // "" if the player knows all of them
+  if (!recipes.empty()) recipe = recipes[game.randomBelow(recipes.size())];
+  Record answer = {{"boss_encounter_room", rooms.boss},
+                   {"chest_encounter_room", rooms.chest},
+                   {"boss_reward", "recipe"},
+                   {"target_recipe", recipe},
+                   {"difficulty", dungeonDifficulty(player)}};
+
+  Record& run = player.record["dungeon"];
+  run = answer;
+  run["since"] = player.now;
+  run["number"] = request.number();  // by which `allowFreeEntry` finds the run
+  answer["hardcurrency"] = emeraldsLeft;
+  return answer;
+}
+
+// Lets the player fuse this card from now on, and adds it to the answer.
+static void giveRecipe(Player& player, const std::string& recipe, Record& answer) {
+  std::string recipes = toText(member(player.user(), UserKey::FUSE2_RECIPES));  // ids of cards, joined by ";"
+  if (!recipes.empty()) recipes += ";";
+  recipes += recipe;
+  player.user()[UserKey::FUSE2_RECIPES] = recipes;
+  answer["recipe_reward"] = recipe;
+}
+
+// Gives the player the scrolls in the dungeon's chest, and adds them to the answer.
+static void giveDungeonChest(Player& player, Record& answer) {
+  const std::uint32_t scrolls = player.rules.number("rules.dungeon.chest_scrolls");
+  answer["chest_reward_type"] = "scrolls";
+  answer["chest_reward_amount"] = scrolls;
+  answer["scrolls"] = player.gain("scrolls", scrolls);
+}
+
+// Logs if the client reports more than the player can have found in this time. `exitDungeon` then only gives
+// what is possible.
+static void logImpossibleLoot(const Request& request, double seconds, std::uint32_t mostMobs,
+                              bool hadTimeForTreasure) {
+  const bool claimsTreasure = request["boss_defeated"] == true || request["chest_received"] == true;
+  const bool claimsTreasureTooEarly = claimsTreasure && !hadTimeForTreasure;
+  const bool claimsTooManyMobs = toNumber(request["mobs_defeated"]) > mostMobs;
+  if (!claimsTreasureTooEarly && !claimsTooManyMobs) return;
+  const std::string duration = std::to_string(static_cast<int>(seconds)) + " s";
+  request.game.log.write(request.sender + " reports more loot from the dungeon than can be found in " +
+                         duration);
+}
+
+// Ends the run, and gives the player the loot that the client reports, as far as it is possible.
+static Record exitDungeon(const Request& request) {
+  Player& player = request.player();
+  const Record run = member(player.record, "dungeon");
+  rejectUnless(run.is_object(), "not in the dungeon");
+  player.record.erase("dungeon");
+  player.session().erase(LoginKey::DUNGEON_IS_PAID);  // the next run isn't free
+
+  const double seconds = (player.now - toNumber(member(run, "since"))) * 0.001;
+  const std::uint32_t limit = player.rules.number("rules.dungeon.most_mobs");
+  const auto mostMobs = static_cast<std::uint32_t>(std::clamp<double>(seconds, 0, limit));  // one a second
+  const bool hadTimeForTreasure = seconds >= shortestBattle;  // for the boss or the chest
+  logImpossibleLoot(request, seconds, mostMobs, hadTimeForTreasure);
+
+  const std::uint32_t mobs = request.amount("mobs_defeated", mostMobs);
+  const std::uint32_t coins = mobs * player.rules.number("rules.dungeon.coins_per_mob");
+  Record answer = {{"mobs_reward", player.earn("softcurrency", coins)}};
+  const bool hadBoss = toInteger(member(run, "boss_encounter_room")) >= 0;  // -1 if there was none
+  const bool hasBeatenBoss = hadBoss && request["boss_defeated"] == true;
+  if (hasBeatenBoss && hadTimeForTreasure) giveRecipe(player, toText(run["target_recipe"]), answer);
+  const bool hadChest = toInteger(member(run, "chest_encounter_room")) >= 0;
+  const bool hasFoundChest = hadChest && request["chest_received"] == true;
+  if (hasFoundChest && hadTimeForTreasure) giveDungeonChest(player, answer);
+  answer["softcurrency"] = player.total("softcurrency");
+  return answer;
+}
+
+static constexpr OperationRow dungeonRows[] = {
+    {"misc: enter_dungeon", enterDungeon, OnRepeat::sendFirstAnswer, allowFreeEntry},
+    {"misc: exit_dungeon", exitDungeon},
+};
+const std::span<const OperationRow> dungeonOperations = dungeonRows;
+
+}  // namespace server
