@@ -46,6 +46,4 @@ extern const std::span<const OperationRow> peopleOperations, cardOperations, kin
 // "misc.commands", the name contains the command: "misc: practice_reward".
 const OperationRow* findOperation(const std::string& name);
 
-void refillRaids(Player& player);  // restores all raid attempts of the player
-
 }  // namespace server

@@ -9,9 +9,10 @@
 #include "platform/static_config.h"
 #include "runtime/text.h"
 #include "server/counters.h"
-#include "server/operations.h"
+#include "server/game.h"
 #include "server/orders.h"
 #include "server/products.h"
+#include "server/raid_attempts.h"
 #include "server/videos.h"
 
 using lobby::LoginKey, lobby::UserKey;

@@ -1,0 +1,18 @@
+// Players can begin a few raids. When the last attempt is used up, a waiting time begins, after which all are
+// restored.
+#pragma once
+
+namespace server {
+
+class Game;
+class Player;
+
+void payRaid(Game& game, Player& player);  // uses up an attempt; throws a Refusal if there is none
+// Gives an attempt back after an interrupted raid. Players who are losing could interrupt it on purpose, so
+// only a few are given back until the next refill.
+void refundRaid(Player& player);
+
+void refillRaids(Player& player);       // restores all attempts
+void refillRaidsIfDue(Player& player);  // does so if the waiting time is over
+
+}  // namespace server
