@@ -34,7 +34,9 @@ static void resolve(benchmark::State& state) {
                                "c_yellow_viking"};
   for (CardCell* cell : game.scene.unitCells) {
     const int side = std::abs(std::lround((cell->x + cell->y) / Game::MORV_SIZE)) % 2;
-    game.user.skills = game.enemy.skills = {cards[cell->id]};
+    for (User* owner : {&game.user, &game.enemy}) {
+      owner->ImproveCards(owner->grinds(), /*skilledUnits=*/{cards[cell->id]});
+    }
     auto* unit = game.make<CardObjectUnit>(*game.cards.find(cards[cell->id]), cell->x, cell->y, side);
     unit->CacheParams({5, 5, 5, 5});
     unit->TakeCell(*cell);

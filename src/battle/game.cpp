@@ -390,7 +390,7 @@ int Game::firstSide() const {
   // In the developers' harness, two battles on this machine play against each other. The lower player id
   // moves first, so that both battles agree.
   const bool isInHarness = sendToPeer != nullptr;
-  if (isInHarness) return user.playerID < enemy.playerID ? 0 : 1;
+  if (isInHarness) return user.playerID() < enemy.playerID() ? 0 : 1;
   return session.first_turn_is_mine ? 0 : 1;
 }
 

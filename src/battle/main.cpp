@@ -190,17 +190,16 @@ void Main::PrepareSides() {
   const bridge::Session& session = game_->session;
   User& user = game_->user;
   User& enemy = game_->enemy;
-  user.skills = session.my_skilled_units;
-  enemy.skills = session.enemy_skilled_units;
-  user.GRINDS = session.my_grinds;
-  enemy.GRINDS = session.enemy_grinds;
+  user.ImproveCards(session.my_grinds, session.my_skilled_units);
+  enemy.ImproveCards(session.enemy_grinds, session.enemy_skilled_units);
   if (deal_) {  // by the developers' harness
     TakeDeal(*deal_);
   } else if (game_->traits().has(REPLAYED)) {
-    TakeReplayedPlayers();
+    user.TakePlayerOfReplay();
+    enemy.TakePlayerOfReplay();
   } else if (game_->current == bridge::mode::DUNGEON) {
-    user.hand = Dungeon::heroes();
-    enemy.hand.emplace();  // stays empty
+    user.SetHand(Dungeon::heroes());
+    enemy.SetHand({});  // stays empty
   }
 }
 
@@ -228,8 +227,8 @@ std::array<bridge::CardCounts, 2> Main::CardsOfBothSides() const {
 // log.
 void Main::FillDeck(User& player, const bridge::CardCounts& counts, const char* source,
                     CardPictures& pictures) {
-  for (std::size_t kind = 0; kind < counts.size(); ++kind) {
-    for (const bridge::CardCount& entry : counts[kind]) {
+  for (const std::vector<bridge::CardCount>& cardsOfKind : counts) {
+    for (const bridge::CardCount& entry : cardsOfKind) {
       const CardInfo* card = game_->cards.find(entry.id);
       if (!card) {
         game_->application.log.write("Main.SetDecks() not found card " + entry.id + " in LobbyConnection." +
@@ -237,8 +236,7 @@ void Main::FillDeck(User& player, const bridge::CardCounts& counts, const char* 
         continue;
       }
       const int numCopies = std::max(0, entry.count);  // negative numbers count as 0
-      std::vector<const CardInfo*>& cardsOfKind = player.DECK[kind];
-      cardsOfKind.insert(cardsOfKind.end(), numCopies, card);
+      player.AddToDeck(*card, numCopies);
       pictures.add(*card);
     }
   }
@@ -289,9 +287,7 @@ void Main::TakeDeal(const Deal& deal) {
   game_->inConnectEmulationMode = true;
   game_->environmentID = deal.environment;
   for (int team : {0, 1}) {
-    User& side = game_->side(team);
-    side.playerID = deal.playerIDs[team];
-    side.hand = deal.cards[team].hand;
+    game_->side(team).TakePlayerOfHarness(deal.playerIDs[team], deal.cards[team].hand);
   }
 
   // Both players' games must draw the same random numbers. A sum is the same in any order.
@@ -307,21 +303,9 @@ void Main::Restart() {
   game_->Init();
   game_->replay.Init(game_->replay.content);
   game_->inConnectEmulationMode = true;  // as in the developers' harness, the lobby takes no part
-  TakeReplayedPlayers();
+  game_->user.TakePlayerOfReplay();
+  game_->enemy.TakePlayerOfReplay();
   StartBattle();
-}
-
-// Takes the names, hands and upgrades of both sides from the replay's record.
-void Main::TakeReplayedPlayers() {
-  for (int team : {0, 1}) {
-    const ReplayData::Player& player = game_->replay.players[team];
-    User& side = game_->side(team);
-    side.name = player.name;
-    side.rating = player.rating;
-    side.hand = player.hand;
-    side.skills = player.skills;
-    side.GRINDS = player.grinds;
-  }
 }
 
 // A phone's back key asks whether to leave the battle. The lobby never receives the key.

@@ -43,7 +43,6 @@ class Main {
   void PrepareSides();
   std::array<bridge::CardCounts, 2> CardsOfBothSides() const;
   void TakeDeal(const Deal& deal);
-  void TakeReplayedPlayers();
   void FillDeck(User& player, const bridge::CardCounts& counts, const char* source, CardPictures& pictures);
   void SetAtlases(const CardPictures& pictures);
   std::shared_ptr<const runtime::TextureAtlas> ReuseOrPackAtlas(

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <utility>
 
 #include "battle/game.h"
 #include "battle/hud.h"
@@ -11,10 +12,32 @@
 namespace battle {
 
 User::User(Game& game, int team)
-    : name(team == 0 ? game.session.my_name : game.session.enemy_name),
-      rating(static_cast<int>(team == 0 ? game.session.my_rating : game.session.enemy_rating)),
-      game_(game),
-      team_(team) {}
+    : game_(game),
+      team_(team),
+      name_(team == 0 ? game.session.my_name : game.session.enemy_name),
+      rating_(static_cast<int>(team == 0 ? game.session.my_rating : game.session.enemy_rating)) {}
+
+// The player
+
+void User::ImproveCards(const bridge::Grinds& upgrades, const std::vector<std::string>& skilledUnits) {
+  GRINDS = upgrades;
+  skills_ = skilledUnits;
+}
+
+void User::TakePlayerOfReplay() {
+  const ReplayData::Player& player = game_.replay.players[team_];
+  name_ = player.name;
+  rating_ = player.rating;
+  hand_ = player.hand;
+  ImproveCards(player.grinds, player.skills);
+}
+
+void User::TakePlayerOfHarness(unsigned playerID, const Hand& hand) {
+  playerID_ = playerID;
+  hand_ = hand;
+}
+
+// Health
 
 // The record of a replay contains the health. In all other battles, the lobby sets it.
 int User::startHealth() const {
@@ -25,17 +48,32 @@ int User::startHealth() const {
 void User::ResetHealth() {
   const bool hasHealth = game_.traits().has(HEALTH_BARS);
   if (hasHealth) {
-    health = startHealth();
+    health_ = startHealth();
   } else {
-    health.reset();
+    health_.reset();
   }
 }
 
 void User::ChangeHealth(int by) {
-  if (!health) return;  // this battle is played without health
-  health = std::max(0, *health + by);
+  if (!health_) return;  // this battle is played without health
+  health_ = std::max(0, *health_ + by);
   game_.hud.HealthChanged(team_, by);
 }
+
+// The deck
+
+void User::AddToDeck(const CardInfo& card, int copies) {
+  Category& cardsOfKind = DECK[card.kind()];
+  cardsOfKind.insert(cardsOfKind.end(), copies, &card);
+}
+
+void User::RemoveCardFromDeck(const CardInfo& card) {
+  Category& cardsOfKind = DECK[card.kind()];
+  const auto copy = std::ranges::find(cardsOfKind, &card);
+  if (copy != cardsOfKind.end()) cardsOfKind.erase(copy);
+}
+
+// The hand
 
 void User::FillHand() {
   // DECK loses the cards of the hand. DECK_BASE keeps them, because a restarted replay fills the hand again.
@@ -43,48 +81,28 @@ void User::FillHand() {
   DECK = *DECK_BASE;
 
   if (game_.isTutorial()) return MoveDeckToHand();
-  const bool isHandKnown = hand.has_value();  // Main sets those of replays, dungeons and the harness
+  const bool isHandKnown = hand_.has_value();  // Main sets those of replays and the harness
   if (!isHandKnown) {
     // In the developers' harness, no lobby has chosen the hands.
     const bool isInHarness = game_.inConnectEmulationMode;
     if (isInHarness) return DrawHand();
-    hand = team_ == 0 ? game_.session.my_hand : game_.session.enemy_hand;
+    hand_ = team_ == 0 ? game_.session.my_hand : game_.session.enemy_hand;
   }
-  for (const std::string& id : *hand) RemoveLastCopy(id);
+  TakeHandOutOfDeck();
 }
 
 // The tutorial addresses the cards by their places in the hand, so the order matters.
 void User::MoveDeckToHand() {
-  hand.emplace();  // an empty hand
+  hand_.emplace();  // an empty hand
   for (Category& cardsOfKind : DECK) {
-    for (const CardInfo* card : std::views::reverse(cardsOfKind)) hand->push_back(card->name);
+    for (const CardInfo* card : std::views::reverse(cardsOfKind)) hand_->push_back(card->name);
     cardsOfKind.clear();
   }
 }
 
-// Removes a card from the deck. If there are several copies, removes the last one.
-void User::RemoveLastCopy(const std::string& id) {
-  for (Category& cardsOfKind : DECK) {
-    for (int i = static_cast<int>(cardsOfKind.size()) - 1; i >= 0; --i) {
-      if (cardsOfKind[i]->name != id) continue;
-      cardsOfKind.erase(cardsOfKind.begin() + i);
-      return;
-    }
-  }
-}
-
-// Moves a random card of this kind from the deck into the hand. There must be at least one.
-const CardInfo* User::DrawFrom(Category& cardsOfKind) {
-  const int index = game_.random.RandomIndex(cardsOfKind.size());
-  const CardInfo* card = cardsOfKind[index];
-  cardsOfKind.erase(cardsOfKind.begin() + index);
-  hand->push_back(card->name);
-  return card;
-}
-
 // Draws a random hand, for duels in the developers' harness.
 void User::DrawHand() {
-  hand.emplace();  // an empty hand
+  hand_.emplace();  // an empty hand
   int numUnits = Game::MAX_CARDS_IN_HAND;
   if (!game_.traits().has(UNITS_ONLY)) {
     numUnits = game_.random.wholeBetween(Game::MIN_UNITS_IN_HAND, Game::MAX_CARDS_IN_HAND);
@@ -107,15 +125,40 @@ void User::DrawHand() {
   }
 }
 
-const CardInfo* User::GetCardFromDeck() {
-  if (!hand) return nullptr;  // this battle is played without hands, or has ended
-  int unitsInHand = 0;
-  for (const std::string& id : *hand) {
+// Removes the cards of the hand from the deck, and unknown ids from the hand.
+void User::TakeHandOutOfDeck() {
+  const Hand ids = std::exchange(*hand_, {});
+  for (const std::string& id : ids) {
     const CardInfo* card = game_.cards.find(id);
-    if (card && card->isUnit()) ++unitsInHand;
+    if (!card) {
+      game_.application.log.write("There is no card " + id + " for the hand");
+      continue;
+    }
+    RemoveCardFromDeck(*card);
+    hand_->push_back(id);
+  }
+
+  // Cards that don't fit into the hand return to the deck.
+  while (hand_->size() > Game::MAX_CARDS_IN_HAND) {
+    ReturnCardToDeck(*game_.cards.find(hand_->back()));
+    hand_->pop_back();
+  }
+}
+
+const CardInfo* User::GetCardFromDeck(const CardInfo* wanted) {
+  if (!hand_) return nullptr;  // this battle is played without hands, or has ended
+  if (wanted) {
+    RemoveCardFromDeck(*wanted);
+    hand_->push_back(wanted->name);
+    return wanted;
   }
 
   // A hand with few units only gets units.
+  int unitsInHand = 0;
+  for (const std::string& id : *hand_) {
+    const CardInfo* card = game_.cards.find(id);
+    if (card && card->isUnit()) ++unitsInHand;
+  }
   const bool mustBeUnit = unitsInHand < Game::MIN_UNITS_IN_HAND;
   if (mustBeUnit) {
     Category& units = DECK[CardInfo::ID_FIGHTER];
@@ -133,18 +176,20 @@ const CardInfo* User::GetCardFromDeck() {
   return DrawFrom(DECK[kind]);
 }
 
-void User::ReturnCardToDeck(const CardInfo& info) { DECK[info.kind()].push_back(&info); }
-
-void User::RemoveCardFromDeck(int kind, const std::string& id) {
-  Category& cardsOfKind = DECK[kind];
-  const auto copy = std::ranges::find(cardsOfKind, id, &CardInfo::name);
-  if (copy != cardsOfKind.end()) cardsOfKind.erase(copy);
+// Moves a random card of this kind from the deck to the hand. There must be at least one.
+const CardInfo* User::DrawFrom(Category& cardsOfKind) {
+  const int index = game_.random.RandomIndex(cardsOfKind.size());
+  const CardInfo* card = cardsOfKind[index];
+  cardsOfKind.erase(cardsOfKind.begin() + index);
+  hand_->push_back(card->name);
+  return card;
 }
 
-// Called at the teardown.
+void User::RemoveFromHand(int index) { hand_->erase(hand_->begin() + index); }
+
 void User::Clear() {
-  hand.reset();
-  skills.clear();
+  hand_.reset();
+  skills_.clear();
 }
 
 }  // namespace battle

@@ -1,4 +1,4 @@
-// One side's deck, hand, upgrades and health.
+// One side of the battle: the player, the health, and the cards in the deck and in the hand.
 #pragma once
 
 #include <array>
@@ -15,40 +15,64 @@ class Game;
 
 class User {
  public:
-  User(Game& game, int team);
+  using Deck = std::array<std::vector<const CardInfo*>, CardInfo::NUM_KINDS>;  // one entry per copy of a card
+  using Hand = std::vector<std::string>;                                       // card ids
 
-  std::string name;
-  int rating = 0;
-  unsigned playerID = 0;      // only used in the developers' harness
-  std::optional<int> health;  // not set in battles without health
+  User(Game& game, int team);  // with the name and rating of the session
 
-  // Cards by CardInfo::Kind
-  std::array<std::vector<const CardInfo*>, 4> DECK;  // cards that aren't in the hand, one entry per copy
-  bridge::Grinds GRINDS;
-  std::vector<std::string> skills;               // units whose skill is active
-  std::optional<std::vector<std::string>> hand;  // card ids; set by Main or FillHand
+  // The player
+  const std::string& name() const { return name_; }
+  int rating() const { return rating_; }
+  unsigned playerID() const { return playerID_; }  // only used in the developers' harness
+  // Upgrades add to a card's values, and a unit's skill is only active if it is listed.
+  const bridge::Grinds& grinds() const { return GRINDS; }
+  const std::vector<std::string>& skills() const { return skills_; }
+  void ImproveCards(const bridge::Grinds& upgrades, const std::vector<std::string>& skilledUnits);
+  void TakePlayerOfReplay();  // replaces name, rating, upgrades, skills and hand with those of the record
+  void TakePlayerOfHarness(unsigned playerID, const Hand& hand);
 
+  // Health; not set in battles without health
+  const std::optional<int>& health() const { return health_; }
   int startHealth() const;
   void ResetHealth();
   void ChangeHealth(int by);  // keeps the health at 0 or more; notifies the HUD
-  // Fills the hand from the session, the replay or the deck, and removes its cards from the deck.
+
+  // Cards that aren't in the hand, by CardInfo::Kind. Their order matters, since it decides which cards are
+  // drawn at random.
+  const Deck& deck() const { return DECK; }
+  void AddToDeck(const CardInfo& card, int copies);
+  void ReturnCardToDeck(const CardInfo& card) { AddToDeck(card, /*copies=*/1); }
+  void RemoveCardFromDeck(const CardInfo& card);  // removes one copy, if there is any
+
+  // Not set in battles without hands, and before FillHand
+  const std::optional<Hand>& hand() const { return hand_; }
+  void SetHand(const Hand& hand) { hand_ = hand; }
+  // Begins the battle with the hand that was set, or with that of the session. Its cards leave the deck.
   void FillHand();
-  // Draws a random card into the hand. Returns null if the deck has no suitable card.
-  const CardInfo* GetCardFromDeck();
-  void ReturnCardToDeck(const CardInfo& info);
-  void RemoveCardFromDeck(int kind, const std::string& id);  // removes one copy, if there is any
-  void Clear();
+  // Moves a card from the deck to the hand: `wanted`, even if the deck doesn't contain it, or a random one if
+  // it is null. Returns null if the deck has no suitable card.
+  const CardInfo* GetCardFromDeck(const CardInfo* wanted = nullptr);
+  void RemoveFromHand(int index);
+  void Clear();  // called at the teardown
 
  private:
   using Category = std::vector<const CardInfo*>;  // all cards of one kind in the deck
-  void DrawHand();
   void MoveDeckToHand();
-  void RemoveLastCopy(const std::string& id);
+  void DrawHand();
+  void TakeHandOutOfDeck();
   const CardInfo* DrawFrom(Category& cardsOfKind);
 
   Game& game_;
   const int team_;
-  std::optional<decltype(DECK)> DECK_BASE;  // the complete deck, before the hand was drawn from it
+  std::string name_;
+  int rating_;
+  unsigned playerID_ = 0;
+  std::optional<int> health_;
+  bridge::Grinds GRINDS;
+  std::vector<std::string> skills_;
+  Deck DECK;
+  std::optional<Deck> DECK_BASE;  // the complete deck, before the hand was taken out of it
+  std::optional<Hand> hand_;
 };
 
 }  // namespace battle

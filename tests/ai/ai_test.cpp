@@ -148,7 +148,7 @@ TEST(DuelBot, botChoosesAnotherMoveIfItsTargetHasGone) {
   musketeer.TakeCell(knightsCell);
   table.waitForPlayersTurn();
 
-  EXPECT_THAT(*table.game().enemy.hand, testing::Contains("w_red_cleaver"))
+  EXPECT_THAT(*table.game().enemy.hand(), testing::Contains("w_red_cleaver"))
       << "the weapon shouldn't be played";
   ASSERT_EQ(scene.enemyUnits.size(), 1u);
   EXPECT_EQ(scene.enemyUnits[0]->name, "c_green_driad") << "the bot should have played its unit instead";
@@ -190,7 +190,7 @@ TEST(Practice, playerWithoutHealthLosesEvenIfTheComputerCantMove) {
   game.ai.isDisabled = true;
   waitUntilComputersTurnBegins(table);
 
-  game.user.health = 0;  // the player's
+  game.user.ChangeHealth(-*game.user.health());  // the player's
   game.ai.isDisabled = false;
   game.ai.StartSolve();  // makes the computer move
 

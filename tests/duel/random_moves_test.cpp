@@ -222,7 +222,7 @@ class RandomMoves : public testing::TestWithParam<Deck> {
     for (const int side : {0, 1}) {
       const auto& unitsOnBoard = side == 0 ? game.scene.myUnits : game.scene.enemyUnits;
       const int numFallen = numPlaced_[side] - static_cast<int>(unitsOnBoard.size());
-      if (game.side(side).health != 99 - numFallen) {
+      if (game.side(side).health() != 99 - numFallen) {
         return "side " + std::to_string(side) + " hasn't lost 1 health for each fallen unit";
       }
     }

@@ -45,8 +45,8 @@ class Resolution : public testing::Test {
   }
   // A side loses 1 health for each of its units that falls.
   static constexpr int startHealth = 6;
-  int playersHealth() const { return *game_.user.health; }
-  int enemysHealth() const { return *game_.enemy.health; }
+  int playersHealth() const { return *game_.user.health(); }
+  int enemysHealth() const { return *game_.enemy.health(); }
   const std::vector<CardObject*>& opponentsHand() const { return game_.gui.enemyHub->list; }
 
   // The player places a golem beside the two enemies.

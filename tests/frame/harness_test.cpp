@@ -75,7 +75,7 @@ struct HarnessTest : testing::Test {
 
 TEST_F(HarnessTest, bothGamesShowTheDealtCardsAndSurroundings) {
   ASSERT_TRUE(runUntilCardsAreDealt());
-  EXPECT_EQ(*one.game().user.hand, *two.game().enemy.hand) << "both games should show the same hand";
+  EXPECT_EQ(*one.game().user.hand(), *two.game().enemy.hand()) << "both games should show the same hand";
   for (const Player* player : {&one, &two}) {
     const std::string& surroundings = player->game().environmentID;  // of the board, such as "fire"
     EXPECT_EQ(surroundings, session.map_setting);
@@ -182,7 +182,7 @@ TEST_F(HarnessTest, cardsThatADeveloperPutsOnTheBoardAppearInBothGames) {
       .cardID = "c_red_pirate", .cell = 2, .team = player, .corners = {{1, 2, 3, 4}}};
   const PredefinedCard opponentsFlame{.cardID = "d_red_flame", .cell = 1, .team = opponent};
   PredefineCardsOnFieldForDebugger(one.game(), {ownPirate, opponentsFlame},
-                                   /*instigatorID=*/one.game().user.playerID);
+                                   /*instigatorID=*/one.game().user.playerID());
   EXPECT_EQ(one.game().scene.unitCells[2]->childCard->team, player);
 
   const auto& cellsOfTwo = two.game().scene.unitCells;

@@ -186,7 +186,7 @@ TEST_F(MainTest, deckContainsTheSessionsCardsExceptForTheHand) {
   startBattle(session);
   finishLoading();
 
-  const auto& deck = main->game().user.DECK;
+  const auto& deck = main->game().user.deck();
   EXPECT_THAT(deck[units], testing::SizeIs(1)) << "the other pyromancer";
   EXPECT_THAT(deck[weapons], testing::SizeIs(1));
   EXPECT_THAT(log, Contains("Main.SetDecks() not found card c_unknown in LobbyConnection.my_cards"));
@@ -198,7 +198,7 @@ TEST_F(MainTest, upgradesOfCardsFollowTheSession) {
   session.my_grinds[units]["c_blue_naga"] = {1, 2, 3, 4};  // upgrades of its four corners
   startBattle(session);
   finishLoading();
-  EXPECT_THAT(main->game().user.GRINDS[units].at("c_blue_naga"), ElementsAre(1, 2, 3, 4));
+  EXPECT_THAT(main->game().user.grinds()[units].at("c_blue_naga"), ElementsAre(1, 2, 3, 4));
 }
 
 // The pictures that a battle needs for its cards are packed into two atlases.
@@ -338,7 +338,7 @@ TEST_F(ReplayRestartTest, replayRestartsWithoutTheLobby) {
     EXPECT_TRUE(game.lobby.isEmulation()) << "further commands should have no effect";
     EXPECT_FALSE(game.isDestroyed());
     EXPECT_FALSE(game.scene.cells.empty());
-    EXPECT_EQ(game.user.name, "Ann") << "the players of the recorded duel should be shown again";
+    EXPECT_EQ(game.user.name(), "Ann") << "the players of the recorded duel should be shown again";
     EXPECT_EQ(game.SplitText("Exit;Выход"), "Exit") << "the language should still be English";
     EXPECT_EQ(game.CACHE.unitAtlas, atlas) << "the pictures should be reused";
   }

@@ -15,13 +15,16 @@ struct HandTest : HudTest {
   static constexpr std::size_t handSize = 6, deckSize = 7;
   CardCell* middleCell() { return game().scene.unitCells[4]; }  // of 3 x 3 cells
   void emptyDeck() {
-    for (auto& cardsOfOneKind : hand().owner->DECK) cardsOfOneKind.clear();
+    const User::Deck cards = hand().owner->deck();
+    for (const auto& cardsOfOneKind : cards) {
+      for (const CardInfo* card : cardsOfOneKind) hand().owner->RemoveCardFromDeck(*card);
+    }
   }
 
   // Checks that the hand, its owner's list of card ids and the cards' places in the hand agree, and that hand
   // and deck contain this number of cards in all, so that none is lost or duplicated.
   void expectConsistentHandAndDeck(std::size_t cardsInHandAndDeck) {
-    const auto& ids = *hand().owner->hand;
+    const auto& ids = *hand().owner->hand();
     ASSERT_EQ(ids.size(), hand().list.size());
     for (std::size_t i = 0; i < ids.size(); ++i) {
       EXPECT_EQ(ids[i], hand().list[i]->name);
@@ -29,7 +32,7 @@ struct HandTest : HudTest {
       EXPECT_EQ(hand().list[i]->parentHub, &hand());
     }
     std::size_t total = ids.size();
-    for (const auto& kind : hand().owner->DECK) total += kind.size();
+    for (const auto& kind : hand().owner->deck()) total += kind.size();
     EXPECT_EQ(total, cardsInHandAndDeck);
   }
 };
@@ -114,7 +117,7 @@ TEST_F(HandTest, handHoldsSixCardsAtMostAndShrinksIfCardsAreNotReplaced) {
   ASSERT_EQ(session.my_hand.size(), 8u);
   startBattle("mortal");
   EXPECT_EQ(hand().list.size(), 6u);
-  EXPECT_EQ(hand().owner->hand->size(), 6u) << "the ids of the same cards";
+  EXPECT_EQ(hand().owner->hand()->size(), 6u) << "the ids of the same cards";
 
   hand().RemoveCard(hand().list[0]);
   EXPECT_EQ(hand().list.size(), 5u);
@@ -163,7 +166,7 @@ TEST_F(HandTest, unlockingTheHandEnablesOnlyPlayableCards) {
         {.onlyIndex = 9, .playable = "------", .reason = "there is no card with this index"}}) {
     hand().Block();
     EXPECT_EQ(playableCards(), "------");
-    game().user.health = c.health;
+    game().user.ChangeHealth(c.health - *game().user.health());
     hand().Unlock(c.unitsOnly, c.onlyIndex);
     EXPECT_EQ(playableCards(), c.playable) << c.reason;
   }

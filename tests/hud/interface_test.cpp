@@ -105,11 +105,11 @@ TEST_F(HudTest, anIdleFrameAllocatesNoMemory) {
 // While the first battle exists, another one is opened and destroyed. The width of a name shows whether the
 // first one can still draw texts.
 TEST_F(HudTest, aBattleKeepsItsFontWhenAnotherOneEnds) {
+  session.my_name = "Esmeralda";
   openBattle();
   const std::unique_ptr<Main> firstBattle = std::move(main);  // otherwise the next battle would replace it
   Game& firstGame = firstBattle->game();
   ASSERT_NE(firstGame.font, nullptr);
-  firstGame.user.name = "Esmeralda";
   const auto widthOfNewName = [&] {
     auto* name = firstGame.make<UIPlayerName>(/*x=*/0, /*y=*/0, /*team=*/0);
     return firstGame.gui.Add(name)->width();

@@ -211,9 +211,9 @@ TEST_F(HudTest, healthNeverFallsBelowZeroAndMayExceedItsInitialValue) {
   startBattle();
   User& user = game().user;
   for (int i = 0; i < 3; ++i) user.ChangeHealth(-1);
-  EXPECT_EQ(user.health, 0);
+  EXPECT_EQ(user.health(), 0);
   for (int i = 0; i < 4; ++i) user.ChangeHealth(1);
-  EXPECT_EQ(user.health, 4);
+  EXPECT_EQ(user.health(), 4);
 
   const runtime::TextField* displayedNumber = findText(*gui().myHealth);
   ASSERT_NE(displayedNumber, nullptr);
@@ -225,7 +225,7 @@ TEST_F(HudTest, healthChangesEvenIfItIsNotDisplayed) {
   startBattle();
   gui().Remove(gui().myHealth);
   game().user.ChangeHealth(-1);
-  EXPECT_EQ(game().user.health, 3);
+  EXPECT_EQ(game().user.health(), 3);
 }
 
 }  // namespace

@@ -108,11 +108,11 @@ void AI::UseAnyUnit(CardObject* preferredCard) {
   auto* preferredUnit = dynamic_cast<CardObjectUnit*>(preferredCard);
   const bool isSupportCard = preferredCard && !preferredUnit;
   if (isSupportCard) return StupidMove();  // chooses a unit instead
-  const bool hasPlayerLost = game_.user.health <= 0;
+  const bool hasPlayerLost = game_.user.health() <= 0;
   if (hasPlayerLost) return game_.mode->NextTurn();  // ends the battle
 
   const Placement move = placeAnyUnit(preferredUnit);
-  const bool hasComputerLost = !move.isFound() || game_.enemy.health <= 0;
+  const bool hasComputerLost = !move.isFound() || game_.enemy.health() <= 0;
   if (hasComputerLost) return game_.mode->GiveUp();
   UseCard(move);
 }

@@ -7,7 +7,7 @@
 
 namespace battle {
 
-Mind::Mind(Game& game) : game_(game), startHealth_(game.enemy.health.value_or(0)) {}
+Mind::Mind(Game& game) : game_(game), startHealth_(game.enemy.health().value_or(0)) {}
 
 Placement Mind::Solve() {
   tried_.clear();  // in this phase, no strategy has been tried yet
@@ -60,7 +60,7 @@ Strategy Mind::ChooseStrategy() {
     return canAssist ? TryToAssist : TryToDefend;
   }
 
-  const bool canAffordLoss = game_.enemy.health != 1;  // the computer is the player's enemy
+  const bool canAffordLoss = game_.enemy.health() != 1;  // the computer is the player's enemy
   if (canAffordLoss && !tried(TryToExchange)) return TryToExchange;
   const bool isBot = game_.ai.isFakePlayer;
   if (!isBot && !tried(DiscardWeakest)) return DiscardWeakest;

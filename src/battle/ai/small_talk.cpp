@@ -37,7 +37,7 @@ void SmallTalk::MaybeCommentOnHealth() {
   if (!wantsToComment) return;
 
   --commentsLeft_;
-  const bool isBotWinning = game_.enemy.health > game_.user.health;  // the bot is the player's enemy
+  const bool isBotWinning = game_.enemy.health() > game_.user.health();  // the bot is the player's enemy
   commentOnHealth_ = isBotWinning ? COOL : SAD;
   Schedule(emote_, commentDelay, [this] { SayEmote(); });
 }

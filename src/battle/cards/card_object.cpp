@@ -98,7 +98,7 @@ void CardObject::Register() {
 // Sets the card's values, upgrades and level, and whether its skill is active.
 void CardObject::ReadValuesAndSkill() {
   const User& owner = game.side(team);
-  const auto& upgradesOfKind = owner.GRINDS[cardInfo->kind()];  // by card id
+  const auto& upgradesOfKind = owner.grinds()[cardInfo->kind()];  // by card id
   const auto upgrades = upgradesOfKind.find(cardInfo->name);
   const bool isUpgraded = upgrades != upgradesOfKind.end();
   grinds = isUpgraded ? upgrades->second : Corners{};  // by how much upgrades have raised each value
@@ -110,7 +110,7 @@ void CardObject::ReadValuesAndSkill() {
     isSkilled = level > 1;
   } else {
     // Copies have no skill, even if their owner has activated the one of the original card.
-    isSkilled = !isClone && runtime::holds(owner.skills, cardInfo->name);
+    isSkilled = !isClone && runtime::holds(owner.skills(), cardInfo->name);
   }
 }
 

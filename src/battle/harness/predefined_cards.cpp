@@ -71,7 +71,7 @@ static PredefinedCard readDescription(const std::string& description) {
 
 void PredefineCardsOnFieldForDebugger(Game& game, const std::vector<PredefinedCard>& cards,
                                       unsigned instigatorID) {
-  const bool isInstigatorsGame = instigatorID == game.user.playerID;
+  const bool isInstigatorsGame = instigatorID == game.user.playerID();
   if (!isInstigatorsGame) return;  // the other game gets the cards by the message below
 
   std::vector<std::string> descriptions;

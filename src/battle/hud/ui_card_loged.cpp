@@ -15,7 +15,7 @@ CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, 
   if (isSkilled) face.showSkilled();
 
   Corners values = info.params;
-  const auto& upgradesOfKind = game.side(team).GRINDS[info.kind()];
+  const auto& upgradesOfKind = game.side(team).grinds()[info.kind()];
   const auto upgrade = upgradesOfKind.find(info.name);  // `name` is the card's id, such as "c_red_pirate"
   const bool isUpgraded = upgrade != upgradesOfKind.end();
   if (isUpgraded) {

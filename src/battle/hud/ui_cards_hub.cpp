@@ -72,28 +72,13 @@ void UICardsHub::AddSelectionFrame() {
   }
 }
 
-// Creates a card for each id in the owner's hand. Removes the other ids, so that `list` matches them.
+// Creates a card for each id in the owner's hand.
 void UICardsHub::CreateCardsOfOwner() {
-  std::vector<std::string>& ids = *owner->hand;
-  // Each round adds a card to `list`, or removes an unknown id from `ids`.
-  while (list.size() < ids.size() && list.size() < Game::MAX_CARDS_IN_HAND) {
+  for (const std::string& id : *owner->hand()) {
     const int index = static_cast<int>(list.size());
-    const CardInfo* info = game.cards.find(ids[index]);
-    if (!info) {
-      game.application.log.write("There is no card " + ids[index] + " for the hand");
-      ids.erase(ids.begin() + index);  // the next id has this index now
-      continue;
-    }
     const runtime::Point aboveScreen{slot(index).x, 0};  // the card moves from there to its place
-    CardObject* card = makeCard(game, *info, aboveScreen, team);
+    CardObject* card = makeCard(game, *game.cards.find(id), aboveScreen, team);
     PutIn(*card, index);  // adds it to `list`
-  }
-
-  // Ids that are left over don't fit into the hand, and return to the deck.
-  while (ids.size() > list.size()) {
-    const CardInfo* info = game.cards.find(ids.back());
-    if (info) owner->ReturnCardToDeck(*info);
-    ids.pop_back();
   }
 }
 
@@ -174,19 +159,10 @@ void UICardsHub::SelectionFrameVisibility(bool visible) {
 
 CardObject* UICardsHub::AddCard(const CardInfo* cardInfo) { return AddCard(cardInfo, /*adding=*/{}); }
 
-// Moves the id of `wanted`, or of a random card if it is null, from the deck to the hand. Returns the card,
-// or null if there is no suitable one.
-const CardInfo* UICardsHub::DrawFromDeck(const CardInfo* wanted) {
-  if (!wanted) return owner->GetCardFromDeck();  // this also adds its id to the hand
-  owner->hand->push_back(wanted->name);
-  owner->RemoveCardFromDeck(wanted->id, wanted->name);
-  return wanted;
-}
-
 // Adds this card to the hand, or one from the deck if `cardInfo` is null. Returns null if the deck has no
 // suitable card.
 CardObject* UICardsHub::AddCard(const CardInfo* cardInfo, const Adding& adding) {
-  const CardInfo* drawn = DrawFromDeck(cardInfo);
+  const CardInfo* drawn = owner->GetCardFromDeck(cardInfo);  // this also adds its id to the hand
   if (!drawn) return nullptr;
   if (adding.removeCurrentSelected && currentSelected) RemoveCard(currentSelected, /*addNew=*/false);
 
@@ -213,7 +189,7 @@ bool UICardsHub::TakeOut(CardObject& card) {
   if (!isInHand) return false;
 
   const auto index = place - list.begin();  // the same in both lists
-  owner->hand->erase(owner->hand->begin() + index);
+  owner->RemoveFromHand(static_cast<int>(index));
   list.erase(place);
   Disown(&card);  // otherwise it would leave the scene together with the hand
   card.parentHub = nullptr;
@@ -320,7 +296,7 @@ void UICardsHub::Unlock(bool unitsOnly, int singleID) {
 // In duels, an offering costs a point of health, so it can't be played with the last one.
 bool UICardsHub::CanBePaid(const CardObject& card) const {
   if (!game.isDuel()) return true;
-  const int health = owner->health.value_or(0);
+  const int health = owner->health().value_or(0);
   const int price = card.name == "sp_green_offering" ? 1 : 0;
   return health > price;
 }

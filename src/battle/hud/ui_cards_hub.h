@@ -1,4 +1,4 @@
-// One side's hand. Its `list` and the ids in its owner's User::hand only change here, and always together.
+// One side's hand. Its `list` always contains the cards whose ids are in its owner's User::hand.
 #pragma once
 
 #include <functional>
@@ -64,7 +64,6 @@ class UICardsHub : public UIComponent, public CardHand {
   void PutIn(CardObject& card, int index);
   bool TakeOut(CardObject& card);  // returns false if the card isn't in this hand
   void Renumber();
-  const CardInfo* DrawFromDeck(const CardInfo* wanted);
   CardObject* FirstTappableOrLastCard() const;
   bool CanBePaid(const CardObject& card) const;
   void SelectPlayableCard();

@@ -253,8 +253,8 @@ ModeBase::UnitCells ModeBase::CountUnitCells() const {
   return count;
 }
 
-int ModeBase::playersHealth() const { return game.side(0).health.value_or(0); }
-int ModeBase::enemysHealth() const { return game.side(1).health.value_or(0); }
+int ModeBase::playersHealth() const { return game.side(0).health().value_or(0); }
+int ModeBase::enemysHealth() const { return game.side(1).health().value_or(0); }
 
 void ModeBase::EndByComparing(int playersScore, int enemysScore, runtime::RecordPtr extra,
                               const std::string& text) {

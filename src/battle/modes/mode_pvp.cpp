@@ -115,10 +115,10 @@ runtime::RecordPtr ModePVP::DebugRecord() const {
   const UITurnTime* clock = game.gui.turnTime;
   const int elapsedSeconds = clock ? clock->turnTimer.currentCount() : 0;
   return runtime::share({{"cells", cells},
-                         {"myHand", *game.user.hand},
-                         {"mySkills", game.user.skills},
-                         {"enemyHand", *game.enemy.hand},
-                         {"enemySkills", game.enemy.skills},
+                         {"myHand", *game.user.hand()},
+                         {"mySkills", game.user.skills()},
+                         {"enemyHand", *game.enemy.hand()},
+                         {"enemySkills", game.enemy.skills()},
                          {"prng", game.prng->toString()},
                          {"turnTime", elapsedSeconds},
                          {"turnPhase", phase}});
@@ -144,7 +144,7 @@ void ModePVP::Pass() {
 // Returns null if the player's deck is empty.
 const CardInfo* ModePVP::RandomCardOfDeck() const {
   std::vector<const CardInfo*> deck;  // the cards of all kinds in one list
-  for (const auto& cardsOfKind : game.user.DECK) {
+  for (const auto& cardsOfKind : game.user.deck()) {
     deck.insert(deck.end(), cardsOfKind.begin(), cardsOfKind.end());
   }
   if (deck.empty()) return nullptr;
@@ -265,7 +265,7 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
 }
 
 bool ModePVP::isInDeck(const CardInfo& card, int side) const {
-  const std::vector<const CardInfo*>& cardsOfKind = game.side(side).DECK[card.kind()];
+  const std::vector<const CardInfo*>& cardsOfKind = game.side(side).deck()[card.kind()];
   return runtime::holds(cardsOfKind, &card);
 }
 

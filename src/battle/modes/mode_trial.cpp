@@ -33,7 +33,7 @@ CardObjectUnit& ModeTrial::PutOnBoard(const CardInfo& info, CardCell& cell) {
 }
 
 const CardInfo* ModeTrial::RandomUnit(int team) const {
-  const std::vector<const CardInfo*>& units = game.side(team).DECK[CardInfo::ID_FIGHTER];
+  const std::vector<const CardInfo*>& units = game.side(team).deck()[CardInfo::ID_FIGHTER];
   if (units.empty()) return nullptr;
   return units[game.random.RandomIndex(units.size())];
 }

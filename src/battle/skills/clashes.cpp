@@ -82,13 +82,13 @@ class HealByBeatingSkill : public Skill {
   bool hasSideLostHealth() const {
     const int team = owner()->team;
     const User& side = game.side(team);
-    if (!side.health) return false;  // a battle without health
+    if (!side.health()) return false;  // a battle without health
 
     int lossesToCome = 0;
     for (const CardObjectUnit* unit : game.scene.units) {
       if (unit->team == team && willCostHealth(*unit)) ++lossesToCome;
     }
-    const int healthAfterLosses = *side.health - lossesToCome;
+    const int healthAfterLosses = *side.health() - lossesToCome;
     return healthAfterLosses < side.startHealth();
   }
 

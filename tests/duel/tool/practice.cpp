@@ -39,8 +39,8 @@ std::vector<std::string> dealHand(const bridge::CardCounts& deck, std::mt19937_6
 
 // Returns what has ended the duel.
 std::string reasonOf(const Game& game) {
-  if (game.user.health <= 0) return "the player has no health left";
-  if (game.enemy.health <= 0) return "the computer has no health left";
+  if (game.user.health() <= 0) return "the player has no health left";
+  if (game.enemy.health() <= 0) return "the computer has no health left";
   const bool isFull = std::ranges::all_of(game.scene.unitCells, &CardCell::childCard);
   return isFull ? "the field is full" : "a side can't go on";
 }
@@ -48,9 +48,9 @@ std::string reasonOf(const Game& game) {
 // Returns the special cards of which copies are missing in both the owner's hand and deck.
 std::set<std::string> playedSpecials(const bridge::CardCounts& deck, const User& owner) {
   std::set<std::string> played;
-  const std::vector<const CardInfo*>& remainingDeck = owner.DECK[CardInfo::ID_SPECIAL];
+  const std::vector<const CardInfo*>& remainingDeck = owner.deck()[CardInfo::ID_SPECIAL];
   for (const bridge::CardCount& card : deck[CardInfo::ID_SPECIAL]) {
-    const auto copiesInHand = std::ranges::count(*owner.hand, card.id);
+    const auto copiesInHand = std::ranges::count(*owner.hand(), card.id);
     const auto copiesInDeck = std::ranges::count(remainingDeck, card.id, &CardInfo::name);
     if (copiesInHand + copiesInDeck < card.count) played.insert(card.id);
   }

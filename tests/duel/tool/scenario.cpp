@@ -164,8 +164,8 @@ Record stateOf(Game& game, bool mirrored) {
   Record hands = Record::array();
   for (const int side : {viewer, viewersOpponent}) hands.push_back(handOf(game, side));
   Record health;  // null in battles without health
-  if (game.side(viewer).health) {
-    health = Record::array({*game.side(viewer).health, *game.side(viewersOpponent).health});
+  if (game.side(viewer).health()) {
+    health = Record::array({*game.side(viewer).health(), *game.side(viewersOpponent).health()});
   }
 
   const Mode& mode = *game.mode;
@@ -289,23 +289,25 @@ void Player::setUp(const Record& card) {
 
   // A card takes its upgrades and skill from its side's records. These are changed for this card only.
   User& owner = game_.side(side);
-  const bridge::Grinds savedUpgrades = owner.GRINDS;
-  const std::vector<std::string> savedSkills = owner.skills;
+  const bridge::Grinds savedUpgrades = owner.grinds();
+  const std::vector<std::string> savedSkills = owner.skills();
+  bridge::Grinds upgrades = savedUpgrades;
+  std::vector<std::string> skills = savedSkills;
   const Record& level = member(card, "level");
   if (!level.is_null()) {
     const int raise = runtime::toInteger(level) - 1;
-    Corners& upgrades = owner.GRINDS[info.id][info.name];
-    for (int i = 0; i < 4; ++i) upgrades[i] = info.params[i] != 0 ? raise : 0;  // a corner of 0 stays 0
+    Corners& raises = upgrades[info.id][info.name];
+    for (int i = 0; i < 4; ++i) raises[i] = info.params[i] != 0 ? raise : 0;  // a corner of 0 stays 0
   }
-  if (member(card, "skilled") == true) owner.skills.push_back(info.name);
+  if (member(card, "skilled") == true) skills.push_back(info.name);
+  owner.ImproveCards(upgrades, skills);
 
   if (info.isUnit()) {
     setUpUnit(info, cell, card);
   } else {
     setUpSpell(info, cell, side);
   }
-  owner.GRINDS = savedUpgrades;
-  owner.skills = savedSkills;
+  owner.ImproveCards(savedUpgrades, savedSkills);
 }
 
 void Player::setUpUnit(const CardInfo& info, CardCell& cell, const Record& card) {
@@ -450,9 +452,10 @@ std::string Player::moveEnemy(CardObject& card, CardCell& cell) {
 // Returns the card that the other player's game would draw after playing `playedID`, or "".
 std::string Player::drawFor(int side, const std::string& playedID) const {
   User copy = game_.side(side);  // the real hand and deck change when the move arrives
-  const bool isLastCard = copy.hand->size() < 2;
+  const bool isLastCard = copy.hand()->size() < 2;
   if (isLastCard) return "";
-  copy.hand->erase(std::ranges::find(*copy.hand, playedID));
+  const auto index = std::ranges::find(*copy.hand(), playedID) - copy.hand()->begin();
+  copy.RemoveFromHand(static_cast<int>(index));
   const CardInfo* drawn = copy.GetCardFromDeck();
   return drawn ? drawn->name : "";
 }
