@@ -11,6 +11,12 @@
 namespace battle {
 
 using bridge::Corners;
+inline void AddCorners(Corners& corners, const Corners& values) {
+  for (std::size_t i = 0; i < corners.size(); ++i) corners[i] += values[i];
+}
+inline void SubtractCorners(Corners& corners, const Corners& values) {
+  for (std::size_t i = 0; i < corners.size(); ++i) corners[i] -= values[i];
+}
 
 namespace Element {
 inline constexpr const char* WATER = "water";

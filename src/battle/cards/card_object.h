@@ -69,12 +69,9 @@ class CardObject : public UIButton {
   int damage = 1;  // a unit attacks only while this is above 0
   bool isDestroyed = false;
   bool isShowing = false;           // the card is face up, even if it is the opponent's
-  bool isReplacing = false;         // the card is only changing layers, so Added and Removed don't reset it
   bool isPreparedToRemove = false;  // about to leave the board
   bool isTargeted = false;          // a wreck has aimed at it, so no wreck does so again (see ShootAsWreck)
   bool canShowDescription = true, canShowHint = true;
-  // Whether the spell counts as a played card, so that only units can be played in the next phase.
-  bool callSupportPhase = true;
   bool canBePlaced = true;  // false while blocked
 
   // Plays the card: subclasses move it to its target.
@@ -98,17 +95,20 @@ class CardObject : public UIButton {
   std::string specialName;  // the word of the special card that has marked this card, or empty
 
   // Looks
-  CardFace* face = nullptr;                     // created in Added
+  CardFace* face = nullptr;                     // null before the card is added, and after its removal
   virtual void CreateSkilledImages();           // adds the marks of a skilled card, if it is one
   void SkillContainerVisibility(bool visible);  // shows or hides these marks
   void CreateCover();                           // turns the card face down
   void HideCover();                             // turns it face up
   bool isCovered() const;
+  // Shows or hides the mark of a card on which the selected golden card can be played. Only units and spells
+  // have it.
+  void SpecialSelectorTarget(bool show, int allowedTeam = -1);
   void Glow();   // lights the card up for a moment
   void Block();  // darkens the card and keeps it from being played
   void Unblock();
 
-  void Added() override;
+  void Added() final;  // subclasses override Entered
   void Removed() override;
   void Update(double seconds) override;
   void Pressed() override;
@@ -116,11 +116,15 @@ class CardObject : public UIButton {
   virtual void Destroy() {}
 
  protected:
-  runtime::TexturePtr texture(const std::string& name) const;  // from the atlas for this kind of card
+  virtual void Entered();  // called when the card is new in the scene; creates its values, skill and pictures
   virtual void CreateParams();  // sets and shows the values, including upgrades
+  virtual void Register();      // adds the card to the scene's lists of the cards on the board
+  virtual void Unregister();
+
+  runtime::TexturePtr texture(const std::string& name) const;  // from the atlas for this kind of card
+  void AddSpecialTargetMark(runtime::Container& parent);       // for SpecialSelectorTarget
 
  private:
-  void Register();
   void ReadValuesAndSkill();
   void AddFlash();
   void AimAt(runtime::Point destination);
@@ -136,7 +140,8 @@ class CardObject : public UIButton {
   std::function<void()> onArrival_;
   double heldSeconds_ = 0;  // since the card was pressed
   runtime::Container* cover_ = nullptr;
-  runtime::Image* flash_ = nullptr;  // a light over the player's cards, shown by Glow
+  runtime::Image* flash_ = nullptr;              // a light over the player's cards, shown by Glow
+  runtime::Image* specialTargetMark_ = nullptr;  // see SpecialSelectorTarget
 };
 
 }  // namespace battle

@@ -15,14 +15,22 @@ namespace battle {
 CardObjectSpell::CardObjectSpell(Game& game, const CardInfo& cardInfo, double x, double y, int team)
     : CardObject(game, cardInfo, x, y, team) {}
 
-// Called when the card has been added to a hand or to the board, and when it has moved to another layer.
-void CardObjectSpell::Added() {
-  CardObject::Added();
-  const bool hasOnlyChangedLayers = targetMark_ != nullptr;
-  if (hasOnlyChangedLayers) return;
-  targetMark_ = &make<runtime::Image>(texture("curse_glow")).center();
-  targetMark_->setScale(2);
-  targetMark_->visible = false;
+void CardObjectSpell::Entered() {
+  CardObject::Entered();
+  AddSpecialTargetMark(*this);
+}
+
+// Called whenever the spell is added to the board. It also counts as played then.
+void CardObjectSpell::Register() {
+  CardObject::Register();
+  const bool wasPlayed = callSupportPhase;         // false for spells that a skill has created
+  if (wasPlayed) game.mode->isSupportUsed = true;  // only units can be played in the next phase
+  runtime::addOnce(game.scene.spells, this);
+}
+
+void CardObjectSpell::Unregister() {
+  CardObject::Unregister();
+  std::erase(game.scene.spells, this);
 }
 
 // Called when the card's face has been created. Shows the spell's power.
@@ -107,26 +115,11 @@ void CardObjectSpell::DebuffNext(std::vector<CardObjectUnit*> units, Done debuff
 // Called when the spell has been removed from a hand or from the board. The units that it has weakened
 // recover.
 void CardObjectSpell::Removed() {
-  if (isReplacing) return;  // the card is only changing layers
   const auto weakenedUnits = std::exchange(debuffedUnits, {});
   const int power = params[0];
   for (CardObjectUnit* unit : weakenedUnits) unit->RemoveDebuff(power, cardInfo->element);
   immuneToDebuffUnits.clear();
-  targetMark_ = nullptr;
   CardObject::Removed();
-}
-
-void CardObjectSpell::SpecialSelectorTarget(bool show, int allowedTeam) {
-  const bool areBothTeamsAllowed = allowedTeam < 0;
-  const bool isAllowed = areBothTeamsAllowed || allowedTeam == team;
-  if (targetMark_) targetMark_->visible = show && isAllowed;
-}
-
-// Called in each frame. Rotates the mark for golden cards.
-void CardObjectSpell::Update(double seconds) {
-  CardObject::Update(seconds);
-  const bool isMarked = targetMark_ && targetMark_->visible;
-  if (isMarked) targetMark_->rotation += seconds;  // by one radian per second
 }
 
 }  // namespace battle

@@ -16,24 +16,24 @@ class CardObjectSpell : public CardObject {
   std::optional<int> customParameter;          // the spell's power if a skill has created it
   std::vector<CardObjectUnit*> debuffedUnits;  // units that this spell weakens until it is removed
   std::vector<CardObjectUnit*> immuneToDebuffUnits;
+  // Whether the spell counts as a played card, so that only units can be played in the next phase.
+  bool callSupportPhase = true;
 
   void Use(CardCell* targetCell, const CardPlay& play = {}) override;
   void SetupInCell(const CardPlay& play = {});  // to be called when the spell has arrived in its cell
   void UpdateState(Done debuffCallback);  // weakens units that have come within reach, one after another
-  void SpecialSelectorTarget(bool show, int allowedTeam = -1);  // shows or hides the mark for golden cards
 
-  void Added() override;
   void Removed() override;
-  void Update(double seconds) override;
 
  protected:
+  void Entered() override;
   void CreateParams() override;
+  void Register() override;
+  void Unregister() override;
 
  private:
   bool canDebuff(const CardObjectUnit& unit) const;
   void DebuffNext(std::vector<CardObjectUnit*> units, Done debuffCallback);
-
-  runtime::Image* targetMark_ = nullptr;  // shown if the selected golden card can be played on this spell
 };
 
 }  // namespace battle

@@ -118,6 +118,8 @@ class CardObjectUnit : public UnitFigure {
 
  protected:
   void CreateParams() override;
+  void Register() override;
+  void Unregister() override;
   void PlacedOnBoard() override;
 
  private:

@@ -19,14 +19,6 @@ namespace {
 constexpr double debuffDelay = 500;            // milliseconds
 constexpr double distanceOfCorners = 2 * 142;  // between the values of opposite corners
 
-void AddCorners(Corners& corners, const Corners& values) {
-  for (int i = 0; i < 4; ++i) corners[i] += values[i];
-}
-
-void SubtractCorners(Corners& corners, const Corners& values) {
-  for (int i = 0; i < 4; ++i) corners[i] -= values[i];
-}
-
 Corners inAllCorners(int value) { return {value, value, value, value}; }
 
 std::vector<CardObjectUnit*>& unitsOfSide(Scene& scene, int team) {

@@ -22,18 +22,11 @@ constexpr double turnSpeed = 5;  // change of a card's scaleX per second while i
 
 // Life cycle
 
-// Called when the unit has been added to a hand or to the board, and when it has moved to another layer.
-void UnitFigure::Added() {
-  CardObject::Added();
-  const bool hasOnlyChangedLayers = effectsContainer != nullptr;
-  if (hasOnlyChangedLayers) return;
+void UnitFigure::Entered() {
+  CardObject::Entered();
   markersContainer = &make<runtime::Container>();
   effectsContainer = &make<runtime::Container>();
-
-  // These marks are shown if the selected card can be played on this unit.
-  specialTargetMark_ = &effectsContainer->make<runtime::Image>(texture("curse_glow")).center();
-  specialTargetMark_->setScale(2);
-  specialTargetMark_->visible = false;
+  AddSpecialTargetMark(*effectsContainer);
   weaponTargetMark_ = &addFourQuadrants(*effectsContainer, texture("weapon_glow"));
   weaponTargetMark_->setScale(2);
   weaponTargetMark_->visible = false;
@@ -41,9 +34,7 @@ void UnitFigure::Added() {
 
 // Called when the unit has been removed from a hand or from the board.
 void UnitFigure::Removed() {
-  if (isReplacing) return;  // the card is only changing layers
   effectsContainer = markersContainer = enemyGlow_ = weaponTargetMark_ = nullptr;
-  specialTargetMark_ = nullptr;
   CardObject::Removed();
 }
 
@@ -165,12 +156,6 @@ void UnitFigure::RemoveEnemyGlow() {
   enemyGlow_ = nullptr;
 }
 
-void UnitFigure::SpecialSelectorTarget(bool show, int allowedTeam) {
-  const bool areBothTeamsAllowed = allowedTeam < 0;
-  const bool isAllowed = areBothTeamsAllowed || allowedTeam == team;
-  if (specialTargetMark_) specialTargetMark_->visible = show && isAllowed;
-}
-
 void UnitFigure::WeaponSelectorTarget(bool show) {
   const bool canTakeWeapon = isPlayers();  // weapons are only played on units of their own side
   if (weaponTargetMark_ && canTakeWeapon) weaponTargetMark_->visible = show;
@@ -192,9 +177,6 @@ void UnitFigure::Update(double seconds) {
   const double alpha = (1 + pulse) / 2;  // never 0, because these marks always have to be visible
   if (enemyGlow_) enemyGlow_->alpha = alpha;
   if (weaponTargetMark_) weaponTargetMark_->alpha = alpha;
-
-  const bool isMarkedForSpecial = specialTargetMark_ && specialTargetMark_->visible;
-  if (isMarkedForSpecial) specialTargetMark_->rotation += seconds;  // by one radian per second
   if (halfOfTurn_ != Half::none) UpdateTurn(seconds);
 }
 

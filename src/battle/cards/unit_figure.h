@@ -32,18 +32,18 @@ class UnitFigure : public CardObject {
   // Looks
   virtual void CreateEnemyGlow();
   void RemoveEnemyGlow();
-  void SpecialSelectorTarget(bool show, int allowedTeam = -1);  // shows or hides the mark for golden cards
-  void WeaponSelectorTarget(bool show);                         // shows or hides the mark for weapons
-  void Desaturate();                                            // makes the frame grey
+  void WeaponSelectorTarget(
+      bool show);     // shows or hides the mark of a unit that can take the selected weapon
+  void Desaturate();  // makes the frame grey
   bool isShaking = false;
   runtime::Container* effectsContainer = nullptr;
   runtime::Container* markersContainer = nullptr;
 
-  void Added() override;
   void Removed() override;
   void Update(double seconds) override;
 
  protected:
+  void Entered() override;
   virtual void PlacedOnBoard() {}  // called when the unit has been placed, before the board is resolved
   runtime::Container* enemyGlow_ = nullptr;
 
@@ -58,9 +58,7 @@ class UnitFigure : public CardObject {
   Half halfOfTurn_ = Half::none;  // `none` unless the card is being turned over
   std::function<void()> onMidway_, onTurned_;
 
-  // Marks that are shown if the selected card can be played on this unit
-  runtime::Image* specialTargetMark_ = nullptr;
-  runtime::Container* weaponTargetMark_ = nullptr;
+  runtime::Container* weaponTargetMark_ = nullptr;  // see WeaponSelectorTarget
 };
 
 }  // namespace battle

@@ -2,7 +2,6 @@
 
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
-#include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/cards/placement.h"
 #include "battle/game.h"
@@ -34,12 +33,10 @@ void markTargets(Game& game, const CardObject* selected) {
   const bool isWeapon = isPlayable && selected->cardInfo->kind() == CardInfo::ID_WEAPON;
   for (CardObject* card : game.scene.cards) {
     const bool isTarget = isPlayable && CheckCellAccessibility(*selected, /*entity=*/card);
+    card->SpecialSelectorTarget(/*show=*/isTarget && isSpecial);
     if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
       const bool isUnarmed = unit->weaponPower == 0;
-      unit->SpecialSelectorTarget(/*show=*/isTarget && isSpecial);
       unit->WeaponSelectorTarget(/*show=*/isTarget && isWeapon && isUnarmed);
-    } else if (auto* spell = dynamic_cast<CardObjectSpell*>(card)) {
-      spell->SpecialSelectorTarget(/*show=*/isTarget && isSpecial);
     }
   }
 }

@@ -225,7 +225,6 @@ void UICardsHub::ReturnCardToDeck(CardObject* card, std::function<void()> return
   if (wasInHand) {
     owner->ReturnCardToDeck(*card->cardInfo);
     UpdateCardsPositions();
-    card->isReplacing = false;  // otherwise Remove wouldn't reset the card
     game.scene.Remove(card);
   }
   if (returned) returned();
@@ -251,16 +250,10 @@ void UICardsHub::UpdateCardsPositions() {
 }
 
 void UICardsHub::PullOutCards() {
-  for (CardObject* card : list) {
-    card->isReplacing = true;  // otherwise its removal would reset it
-    card->removeFromParent();
-  }
+  for (CardObject* card : list) card->removeFromParent();
 }
 
-void UICardsHub::PullInCard(CardObject* card) {
-  cardsLayer_->addChild(*card);
-  card->isReplacing = false;  // which PullOutCards has set
-}
+void UICardsHub::PullInCard(CardObject* card) { cardsLayer_->addChild(*card); }
 
 // Locking
 

@@ -54,8 +54,6 @@ struct NewCard {
 void replaceCard(UICardsHub& hand, CardObject& old, const NewCard& newCard) {
   hand.RemoveCard(&old, /*addNew=*/false);
   CardObject* card = hand.AddCard(&newCard.info);
-  // Remove doesn't clean up cards with `isReplacing`, because these only move to another layer.
-  old.isReplacing = false;
   hand.game.scene.Remove(&old);
 
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {

@@ -55,7 +55,7 @@ CardObjectUnit& ReplaceByCopy(CardObjectUnit& unit, const CardObjectUnit& other)
 
   // Also adds the upgrades of the original card.
   const Corners& upgrades = other.grinds;
-  for (int corner = 0; corner < 4; ++corner) copy.params[corner] += upgrades[corner];
+  AddCorners(copy.params, upgrades);
   copy.UpdateParamsTexts();
 
   const bool lacksSkill = other.skill && !copy.skill;  // its side hasn't activated the skill for this card

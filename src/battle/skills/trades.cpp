@@ -55,7 +55,7 @@ class TradeWithVictorSkill : public Skill {
   void CreateCardInHand(CardObjectUnit& unit, bool withSkill) {
     Corners corners = unit.cardInfo->params;
     const Corners& upgrades = unit.grinds;
-    for (int corner = 0; corner < 4; ++corner) corners[corner] += upgrades[corner];
+    AddCorners(corners, upgrades);
     const auto& fixedCorners = unit.cachedParams();  // set if a skill has fixed the corners for the hand
     if (fixedCorners) corners = *fixedCorners;
     MakeRoomInHand(game, unit.team);

@@ -53,13 +53,13 @@ class CardObjectUnitDungeon : public UnitFigure {
   void ShowSaveText(bool blocked);  // shows that a hit was blocked, or else evaded
   void HighlightBorder(bool on);    // shows whether a skill is active
 
-  void Added() override;
   void Removed() override;
   void Update(double seconds) override;
 
  protected:
   CardObjectUnitDungeon(Game& game, Room& room, const CardInfo& card, const DungeonStat& stat, int typeID,
                         int team, CardCell& cell);
+  void Entered() override;
   void CreateParams() override {}  // dungeon units have no corners
   virtual int blockChance() const { return block; }
   virtual void Die();  // called when the unit has lost all its health

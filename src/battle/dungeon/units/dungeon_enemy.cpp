@@ -36,8 +36,8 @@ bool DungeonEnemy::isDisabled() const {
   return isHeroHidden || CardObjectUnitDungeon::isDisabled();
 }
 
-void DungeonEnemy::Added() {
-  CardObjectUnitDungeon::Added();
+void DungeonEnemy::Entered() {
+  CardObjectUnitDungeon::Entered();
   if (isBoss) face->tintFrame(0xFF00FF);
 }
 

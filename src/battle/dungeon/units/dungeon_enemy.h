@@ -40,9 +40,9 @@ class DungeonEnemy : public CardObjectUnitDungeon {
   int index() const { return index_; }  // 0 if it shows none
   void SwitchEnemyGlow(bool on);        // marks an enemy that the hero can hit
   void ShowPassText();
-  void Added() override;
 
  private:
+  void Entered() override;
   void SetStrength();
   int blockChance() const override { return isGuarding_ ? 100 : block; }
   void RaiseOrLowerGuard();
