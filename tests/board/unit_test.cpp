@@ -26,10 +26,10 @@ struct UnitTest : BoardTest {
   // Marks the imp like a special card, which shows the marker and changes the corners after an animation.
   void markAsBerserk(const Corners& changesOfCorners) {
     const auto onAnimationEnd = [this, changesOfCorners] {
-      imp->CompleteMarkerEquiping();
-      imp->SetCoercionValues(changesOfCorners);
+      imp->equipment.CompleteMarkerEquiping();
+      imp->equipment.SetCoercionValues(changesOfCorners);
     };
-    imp->SetMarker({"berserk"}, game->callback(onAnimationEnd));
+    imp->equipment.SetMarker({"berserk"}, game->callback(onAnimationEnd));
     wait(1);
   }
   // Lets a spell weaken the units within reach. This happens after each move.
@@ -47,11 +47,11 @@ TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
   markAsBerserk(changesByMarker);
   EXPECT_THAT(imp->params, ElementsAreArray(sum(redImpCorners, changesByMarker)));
 
-  imp->EquipWeapon(*game->cards.find("w_red_axe"), redAxePower);
+  imp->equipment.EquipWeapon(*game->cards.find("w_red_axe"), redAxePower);
   EXPECT_THAT(imp->params, ElementsAreArray(redImpCorners)) << "the marker should be removed at once";
   wait(2.5);
   EXPECT_THAT(imp->params, ElementsAreArray(allRaisedBy(redAxePower, redImpCorners)));
-  EXPECT_EQ(imp->weaponName, "w_red_axe");
+  EXPECT_EQ(imp->equipment.weaponName(), "w_red_axe");
   EXPECT_FALSE(imp->HasAction("berserk")) << "the unit shouldn't count as marked any more";
 }
 
@@ -80,7 +80,7 @@ TEST_F(UnitTest, linkRaisesTheCornersOfBothUnitsUntilOneIsHit) {
   auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(middleRight));
   updateCells();
   int calls = 0;
-  imp->Assist(game->callback([&] { ++calls; }));  // links the two neighbours
+  imp->links.Assist(game->callback([&] { ++calls; }));  // links the two neighbours
   wait(2.5);
   EXPECT_EQ(calls, 1) << "the callback should be called once, after the animation";
   EXPECT_THAT(imp->params, ElementsAreArray(allRaisedBy(1, redImpCorners)));
@@ -88,15 +88,15 @@ TEST_F(UnitTest, linkRaisesTheCornersOfBothUnitsUntilOneIsHit) {
 
   friendly->TakeHit(/*instigator=*/nullptr);
   EXPECT_THAT(imp->params, ElementsAreArray(redImpCorners));
-  EXPECT_TRUE(imp->assisted.empty());
+  EXPECT_TRUE(imp->links.assisted().empty());
 }
 
 TEST_F(UnitTest, linkBrokenDuringItsAnimationChangesNoCorners) {
   auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(middleRight));
   updateCells();
-  imp->Assist();  // links the two neighbours
-  wait(0.1);      // the animation takes longer
-  friendly->RemoveAllAssists();
+  imp->links.Assist();  // links the two neighbours
+  wait(0.1);            // the animation takes longer
+  friendly->links.RemoveAllAssists();
   wait(3);
   EXPECT_THAT(imp->params, ElementsAreArray(redImpCorners));
   EXPECT_THAT(friendly->params, ElementsAreArray(blueImpCorners));

@@ -167,8 +167,8 @@ class RandomMoves : public testing::TestWithParam<Deck> {
     Corners expected = unit.cardInfo->params;
     for (int corner = 0; corner < 4; ++corner) expected[corner] += unit.grinds[corner];  // the upgrades
     if (unit.cachedParams()) expected = *unit.cachedParams();  // the unit was added with other corners
-    const int numLinks = static_cast<int>(unit.assisted.size());
-    for (int& corner : expected) corner += numLinks + unit.weaponPower - powerOfSpells;
+    const int numLinks = static_cast<int>(unit.links.assisted().size());
+    for (int& corner : expected) corner += numLinks + unit.equipment.weaponPower() - powerOfSpells;
     if (unit.params == expected) return "";
     return "has the corners " + testing::PrintToString(unit.params) + " instead of " +
            testing::PrintToString(expected);
@@ -178,8 +178,8 @@ class RandomMoves : public testing::TestWithParam<Deck> {
     for (int direction = 0; direction < 4; ++direction) {
       const CardObjectUnit* neighbour = unitOn(unit.parentCell->connections[direction]);
       if (!neighbour) continue;
-      const bool isLinked = runtime::holds(unit.assisted, neighbour);
-      const bool isLinkedBack = runtime::holds(neighbour->assisted, &unit);
+      const bool isLinked = runtime::holds(unit.links.assisted(), neighbour);
+      const bool isLinkedBack = runtime::holds(neighbour->links.assisted(), &unit);
       if (isLinked && !isLinkedBack) return "is linked to a unit that isn't linked to it";
       if (shouldHaveBeaten(unit, *neighbour, direction)) {
         return "stands beside " + neighbour->cardInfo->name + ", which it should have beaten";

@@ -257,12 +257,12 @@ TEST_F(EffectsTest, newWeaponChangesCornersAfterTheOldOneIsRemoved) {
   constexpr Milliseconds closing = 500ms, opening = 500ms;  // of a harness
   const int& topCorner = playersUnit->params[0];            // 0 without a weapon
 
-  playersUnit->EquipWeapon(weapon, oldPower);
+  playersUnit->equipment.EquipWeapon(weapon, oldPower);
   wait(closing + 100ms);
   EXPECT_EQ(topCorner, oldPower);
   wait(1500ms);  // until the effects of the old weapon have ended
 
-  playersUnit->EquipWeapon(weapon, newPower);
+  playersUnit->equipment.EquipWeapon(weapon, newPower);
   EXPECT_EQ(topCorner, 0) << "the old weapon's power should be lost at once";
   wait(opening + closing - 100ms);
   EXPECT_EQ(topCorner, 0) << "the new harness should still be closing";
@@ -275,9 +275,9 @@ TEST_F(EffectsTest, newWeaponChangesCornersAfterTheOldOneIsRemoved) {
 TEST_F(EffectsTest, linkingCallsBackEvenIfTheUnitIsRemoved) {
   placeUnit(/*cell=*/3, player);  // gives the unit a neighbour to link with
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();  // finds its neighbours
-  playersUnit->Assist(countCall());
+  playersUnit->links.Assist(countCall());
   wait(200ms);
-  ASSERT_EQ(playersUnit->assisted.size(), 1u) << "the unit should be linking with its neighbour";
+  ASSERT_EQ(playersUnit->links.assisted().size(), 1u) << "the unit should be linking with its neighbour";
   ASSERT_EQ(calls, 0);
 
   game->scene.Remove(playersUnit);

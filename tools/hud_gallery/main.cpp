@@ -207,7 +207,7 @@ void showFullDuel(Stage& stage) {
     druid.Debuff(lossPerCorner, element, /*callback=*/{});
     stage.Run(/*seconds=*/1);
   };
-  druid.EquipWeapon(*game.cards.find("w_green_needler"), /*power=*/2);
+  druid.equipment.EquipWeapon(*game.cards.find("w_green_needler"), /*power=*/2);
   weaken(2, "fire");
   weaken(1, "water");
   stage.Press(Stage::placeOf(druid));  // opens its description

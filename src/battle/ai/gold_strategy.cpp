@@ -90,7 +90,7 @@ int cornerTowards(const CardObjectUnit& unit, int direction) { return unit.param
 
 // Friends next to a unit assist it: each adds 1 to all its corners, until the unit changes sides.
 int cornerWithoutAssists(const CardObjectUnit& unit, int direction) {
-  const int friends = static_cast<int>(unit.assisted.size());
+  const int friends = static_cast<int>(unit.links.assisted().size());
   return cornerTowards(unit, direction) - friends;
 }
 
@@ -219,7 +219,7 @@ bool wouldWinTie(const CardObjectUnit& unit) {
 Cells forBerserk(const Situation& situation) {
   const CardObjectUnit* best = nullptr;
   for (const CardObjectUnit* unit : targetsAmong(situation.computersUnits)) {
-    const bool isStrengthened = unit->weaponPower > 0 || unit->HasAction(Action::BERSERK);
+    const bool isStrengthened = unit->equipment.weaponPower() > 0 || unit->HasAction(Action::BERSERK);
     const bool canBeAttacked = openSides(*unit) > 0;
     if (isStrengthened || !canBeAttacked) continue;
 

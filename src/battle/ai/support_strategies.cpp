@@ -87,7 +87,7 @@ Placement GetWeaponForDefend(const Situation& situation) {
   int mostEmptySides = -1;
   int weakestCorners = 9999;  // above any sum of corners
   for (const CardObjectUnit* unit : unitsToArm(situation)) {
-    const bool isArmed = unit->weaponPower > 0;
+    const bool isArmed = unit->equipment.weaponPower() > 0;
     if (isArmed) continue;
     CardObject* weapon = strongestWeaponFor(*unit, situation);
     if (!weapon) continue;

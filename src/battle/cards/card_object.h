@@ -92,7 +92,6 @@ class CardObject : public UIButton {
   void RemoveAction(const std::string& word) { actions_.erase(word); }
   bool HasAction(const std::string& word) const { return actions_.contains(word); }
   const std::set<std::string>& actions() const { return actions_; }
-  std::string specialName;  // the word of the special card that has marked this card, or empty
 
   // Looks
   CardFace* face = nullptr;                     // null before the card is added, and after its removal

@@ -19,9 +19,6 @@ constexpr double uprightingSpeed = 10;  // easing rate, per second
 
 }  // namespace
 
-CardObjectSpecial::CardObjectSpecial(Game& game, const CardInfo& cardInfo, double x, double y, int team)
-    : CardObject(game, cardInfo, x, y, team) {}
-
 // Playing
 
 // Plays the card on the card in `targetCell`. It moves to the middle of the screen, waits there for a moment,

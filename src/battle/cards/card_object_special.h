@@ -8,7 +8,7 @@ namespace battle {
 
 class CardObjectSpecial : public CardObject {
  public:
-  CardObjectSpecial(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
+  using CardObject::CardObject;
 
   void Use(CardCell* targetCell, const CardPlay& play = {}) override;
   void CreateBlackFrame();  // shows that the card is upgraded

@@ -12,9 +12,6 @@
 
 namespace battle {
 
-CardObjectSpell::CardObjectSpell(Game& game, const CardInfo& cardInfo, double x, double y, int team)
-    : CardObject(game, cardInfo, x, y, team) {}
-
 void CardObjectSpell::Entered() {
   CardObject::Entered();
   AddSpecialTargetMark(*this);

@@ -11,7 +11,7 @@ class CardObjectUnit;
 
 class CardObjectSpell : public CardObject {
  public:
-  CardObjectSpell(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
+  using CardObject::CardObject;
 
   std::optional<int> customParameter;          // the spell's power if a skill has created it
   std::vector<CardObjectUnit*> debuffedUnits;  // units that this spell weakens until it is removed

@@ -4,27 +4,36 @@
 #include <utility>
 
 #include "battle/board/scene.h"
+#include "battle/cards/action.h"
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/game.h"
 #include "battle/mode.h"
+#include "battle/sound_manager.h"
 #include "battle/user.h"
 #include "runtime/lists.h"
 
 namespace battle {
 
-CardObjectUnit::CardObjectUnit(Game& game, const CardInfo& cardInfo, double x, double y, int team)
-    : UnitFigure(game, cardInfo, x, y, team) {}
-CardObjectUnit::~CardObjectUnit() = default;
+namespace {
+
+constexpr double debuffDelay = 500;            // milliseconds
+constexpr double distanceOfCorners = 2 * 142;  // between the values of opposite corners
+
+Corners inAllCorners(int value) { return {value, value, value, value}; }
+
+std::vector<CardObjectUnit*>& unitsOfSide(Scene& scene, int team) {
+  return team == 0 ? scene.myUnits : scene.enemyUnits;
+}
+
+}  // namespace
 
 // Life cycle
 
 void CardObjectUnit::Register() {
   UnitFigure::Register();
-  Scene& scene = game.scene;
-  std::vector<CardObjectUnit*>& unitsOfSide = isPlayers() ? scene.myUnits : scene.enemyUnits;
-  runtime::addOnce(scene.units, this);
-  runtime::addOnce(unitsOfSide, this);
+  runtime::addOnce(game.scene.units, this);
+  runtime::addOnce(unitsOfSide(game.scene, team), this);
 }
 
 void CardObjectUnit::Unregister() {
@@ -41,17 +50,8 @@ void CardObjectUnit::Removed() {
     std::erase(spell->debuffedUnits, this);
   }
   specialToggleHandler = nullptr;
-  undoMarker_ = nullptr;
-
-  for (Chain& chain : assistChains_) chain.effect.end();
-  assistChains_.clear();
-  assisted.clear();
-  toAssist_.clear();
-  // If this unit was just being linked to its neighbours, the resolution of the board waits for onAllLinked_.
-  // LinkNext calls it, since no neighbour is left. The unit's object still exists, until the battle ends.
-  if (onAllLinked_) game.inNextFrame([this] { LinkNext(); });
-
-  armedPlate_ = marker_ = markerGlow_ = nullptr;
+  links.Clear();
+  equipment.Clear();
   UnitFigure::Removed();
   game.mode->UnitRemoved();  // the resolution of the board may have waited for this
 }
@@ -95,9 +95,8 @@ void CardObjectUnit::UpdateParamsTexts() {
 
 // Adds the value to all corners.
 void CardObjectUnit::ChangeParams(int value, const ParamsChange& change) {
-  const Corners changes{value, value, value, value};
   const CornerChange animation = value > 0 ? CornerChange::rise : CornerChange::drop;
-  ChangeParams(changes, animation, change);
+  ChangeParams(inAllCorners(value), animation, change);
 }
 
 // Adds a separate value to each corner. These may have different signs, so the caller chooses the animation.
@@ -141,6 +140,47 @@ void CardObjectUnit::EndRaisesOfKind(Until kind) {
   UpdateParamsTexts();
 }
 
+void CardObjectUnit::SwapCorners(int one, int other, Done callback) {
+  // The two values move towards each other until they have changed places.
+  constexpr double interval = 15;  // milliseconds between two steps
+  constexpr double stepLength = 10;
+  constexpr int steps = static_cast<int>(distanceOfCorners / stepLength) + 1;
+  for (int step = 1; step < steps; ++step) {
+    const auto moveValues = [this, one, other, step] {
+      if (!isDestroyed) PlaceSwappedValues(one, other, step * stepLength);
+    };
+    game.after(step * interval, moveValues);
+  }
+
+  const auto swapValues = [this, one, other, callback] {
+    if (!isDestroyed) {
+      // Each value returns to its corner, but shows the other one's number.
+      PlaceSwappedValues(one, other, /*path=*/0);
+      std::swap(params[one], params[other]);
+      UpdateParamsTexts();
+    }
+    callback();
+  };
+  game.after(steps * interval, swapValues);
+}
+
+// Moves the values of two opposite corners towards each other. `path` is the distance from their own corner.
+void CardObjectUnit::PlaceSwappedValues(int one, int other, double path) {
+  const double distanceFromCentre = distanceOfCorners / 2 - path;  // negative beyond the centre
+  const bool isHorizontal = one == CardCell::right || one == CardCell::left;
+  for (const int corner : {one, other}) {
+    runtime::Container* value = face->corners[corner];
+    if (!value) continue;
+    const bool isUpperOrLeft = corner == CardCell::up || corner == CardCell::left;
+    const double coordinate = isUpperOrLeft ? -distanceFromCentre : distanceFromCentre;
+    if (isHorizontal) {
+      value->x = coordinate;
+    } else {
+      value->y = coordinate;
+    }
+  }
+}
+
 // Hits, defeat, destruction
 
 void CardObjectUnit::TakeHit(CardObject* instigator, const HitOptions& options) {
@@ -154,7 +194,7 @@ void CardObjectUnit::TakeHit(CardObject* instigator, const HitOptions& options) 
   }
 
   if (specialToggleHandler) specialToggleHandler(instigator, *this);  // such as a mine's explosion
-  if (canLooseAssistsOnTakingHit) RemoveAllAssists();
+  if (canLooseAssistsOnTakingHit) links.RemoveAllAssists();
   WaitForDefeat(instigator);
   if (options.autoDefeat) {  // doesn't wait for the mode
     notifiesModeWhenDestroyed_ = options.alwaysCheckResults;
@@ -205,13 +245,126 @@ void CardObjectUnit::Destroy() {
   game.scene.Remove(this);  // this also lets a waiting resolution finish
 }
 
-// Called in each frame. Lets the marker of a special card pulse, together with those of all other units.
+// Called in each frame.
 void CardObjectUnit::Update(double seconds) {
   UnitFigure::Update(seconds);
-  if (!markerGlow_) return;
-  const double sharedPulse = game.scene.cardMarkerGlowAlpha;  // slightly below 0 between two pulses
-  markerGlow_->alpha = std::max(0.0, sharedPulse);
-  markerGlow_->visible = markerGlow_->alpha > 0;
+  equipment.Update();
+}
+
+// Spells
+
+// Called when a spell reaches the unit. `value` is the power of the spell, and `element` its element.
+void CardObjectUnit::Debuff(int value, const std::string& element, Done callback) {
+  if (!isDestroyed) inflictedDebuffs[element] = true;
+  const auto takeEffect = [this, value, callback] {
+    if (!isDestroyed) ApplyDebuff(value);
+    callback();
+  };
+  game.after(debuffDelay, takeEffect);
+}
+
+// Lowers all corners by this value, and shows that.
+void CardObjectUnit::ApplyDebuff(int value) {
+  LowerCornersBySpell(value);
+  if (!parentCell) return;  // the unit is flying off the board
+  EffectCornerBuff(game, parentCell->position(), CornerChange::drop);
+  EffectDebuff(game, parentCell->position());
+  game.sounds.PlaySound("debuff_count_new");
+  UpdateParamsTexts();
+}
+
+// Subtracts the value from all corners, and adds it to the sum that RemoveAllDebuffs gives back.
+void CardObjectUnit::LowerCornersBySpell(int value) {
+  const bool isFirstSpell = !lossBySpells_.has_value();
+  if (isFirstSpell) lossBySpells_ = Corners{};
+  SubtractCorners(params, inAllCorners(value));
+  AddCorners(*lossBySpells_, inAllCorners(value));
+}
+
+// Called when the spell has left the board. If Debuff is still waiting for its delay, the corners rise now
+// and fall back afterwards, so the result is the same.
+void CardObjectUnit::RemoveDebuff(int value, const std::string& element) {
+  if (isDestroyed) return;
+  inflictedDebuffs[element] = false;
+  LowerCornersBySpell(-value);  // raises them
+
+  const bool isEffectShown = parentCell && !game.isRestarted;  // restarted replays don't show it
+  if (isEffectShown) EffectCornerBuff(game, parentCell->position(), CornerChange::rise);
+  UpdateParamsTexts();
+}
+
+void CardObjectUnit::RemoveAllDebuffs() {
+  for (CardObjectSpell* spell : game.scene.spells) std::erase(spell->debuffedUnits, this);
+  for (auto& [element, isInflicted] : inflictedDebuffs) isInflicted = false;
+  if (!lossBySpells_) return;          // no spell has ever weakened this unit
+  AddCorners(params, *lossBySpells_);  // undoes the effect of all spells
+  lossBySpells_->fill(0);
+  UpdateParamsTexts();
+}
+
+// Turning over
+
+// Turns the card over. `midflip` is called when it is seen from the edge, and `callback` at the end.
+void CardObjectUnit::Flip(FlipTo to, Done callback, std::function<void()> midflip) {
+  const auto onMidway = [this, to, midflip = std::move(midflip)] {
+    if (to == FlipTo::face) HideCover();
+    if (midflip) midflip();
+  };
+  const auto onTurned = [this, to, callback = std::move(callback)] {
+    if (to == FlipTo::otherTeam) ChangeTeam();
+    callback();
+  };
+  Turn(onMidway, onTurned);  // shows the animation
+}
+
+// Makes the unit fight for the other side, without turning the card over.
+void CardObjectUnit::ChangeTeam() {
+  links.RemoveAllAssists();
+  Scene& scene = game.scene;
+  std::erase(unitsOfSide(scene, team), this);
+  team = 1 - team;
+  const bool isOnBoard = runtime::holds(scene.units, this);
+  if (isOnBoard) unitsOfSide(scene, team).push_back(this);
+
+  if (face) face->look = lookOf(game, *cardInfo, team);  // changes the colour of the values
+  if (isPlayers()) {
+    RemoveEnemyGlow();
+  } else {
+    CreateEnemyGlow();
+  }
+  if (HasAction(Action::CLOACK)) ShowParams(isPlayers());  // a cloaked unit hides its values from opponents
+  UpdateParamsTexts();
+}
+
+// Effects on the whole board
+
+// Called when the unit has been placed on the board.
+void CardObjectUnit::PlacedOnBoard() { SetGlobalEffect(game.scene.currentGlobalEffect); }
+
+// Puts the unit under an effect that changes the corners of many units, unless something protects it.
+void CardObjectUnit::SetGlobalEffect(GlobalEffect* effect) {
+  const bool isNew = effect && effect != globalEffect_;
+  if (!isNew || isImmune || isAttacked || isDestroyed) return;
+  // The effect changes either the units of its own element, or all others.
+  const bool affectsOwnElement = effect->idSelfElementAffected;
+  const bool hasElementOfEffect = cardInfo->element == effect->element;
+  if (hasElementOfEffect != affectsOwnElement) return;
+  const bool isProtected =
+      HasAction(Action::FROZEN) || HasAction(Action::ANTIMAGIC) || HasAction(Action::GHOST);
+  if (isProtected) return;
+
+  RemoveGlobalEffect();  // the previous one, if any
+  globalEffect_ = effect;
+  ChangeParams(effect->value);
+}
+
+// Undoes the effect that the unit is under. If `effect` is set, others are kept.
+void CardObjectUnit::RemoveGlobalEffect(GlobalEffect* effect) {
+  const bool isAnother = effect && effect != globalEffect_;
+  if (!globalEffect_ || isAnother) return;
+  const int value = globalEffect_->value;
+  globalEffect_ = nullptr;
+  ChangeParams(-value);
 }
 
 }  // namespace battle

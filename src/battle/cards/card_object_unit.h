@@ -4,6 +4,8 @@
 #include <map>
 #include <optional>
 
+#include "battle/cards/assist_links.h"
+#include "battle/cards/equipment.h"
 #include "battle/cards/unit_figure.h"
 #include "battle/effects.h"
 
@@ -28,8 +30,7 @@ struct DefeatOptions {
 
 class CardObjectUnit : public UnitFigure {
  public:
-  CardObjectUnit(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
-  ~CardObjectUnit() override;
+  using UnitFigure::UnitFigure;
 
   // The values at the four corners. Every change is added to the current values, and undone by subtracting
   // the same amounts.
@@ -71,31 +72,9 @@ class CardObjectUnit : public UnitFigure {
   std::map<std::string, bool> inflictedDebuffs;
   const std::optional<Corners>& debuffValues() const { return lossBySpells_; }
 
-  // Assist links between neighbouring units of one side. Each link adds 1 to all corners of both units.
-  void Assist(Done callback = {});
-  void RemoveAllAssists();  // ends the links with all neighbours
-  void RemoveAssisted(CardObjectUnit& partner);
-  // Called when the animation of the chain to `partner` has ended. Raises all corners by 1.
-  void RaiseOwnCornersByChainTo(const CardObjectUnit& partner, Done callback);
-  bool canAssist = true;
-  std::vector<CardObjectUnit*> assisted;
-
-  // A unit can have either a weapon or the marker of a special card. Adding one removes the other first.
-  void EquipWeapon(const CardInfo& weapon, int power);
-  void RemoveWeapon(Done callback = {});  // also subtracts its power from the corners
-  int weaponPower = 0;
-  std::string weaponName;
-  struct Marker {
-    std::string action;
-    std::function<void(CardObjectUnit& unit, Done undone)> undo = {};  // reverts the special card's changes
-    bool silent = false;
-    bool showAnim = true;
-  };
-  void SetMarker(Marker marker, Done callback = {});  // call CompleteMarkerEquiping afterwards
-  void CompleteMarkerEquiping();                      // shows the marker's picture
-  void RemoveMarker(Done callback = {});
-  void SetCoercionValues(const Corners& values);  // added to the corners until the marker is removed
-  EffectHandle frozenFx;
+  AssistLinks links{*this};    // to neighbouring units of its side
+  Equipment equipment{*this};  // a weapon or the marker of a special card
+  EffectHandle frozenFx;       // the ice on a frozen unit
 
   // Turns the unit over. FlipTo decides whether the unit changes sides.
   enum class FlipTo { otherTeam, sameTeam, face };  // `face` only uncovers a face-down unit
@@ -128,44 +107,15 @@ class CardObjectUnit : public UnitFigure {
   void ApplyDebuff(int value);
   void LowerCornersBySpell(int value);
 
-  bool canLinkTo(const CardObjectUnit& neighbour) const;
-  struct Chain;
-  Chain* chainTo(const CardObjectUnit& partner);
-  void LinkNext();
-  void LinkTo(CardObjectUnit& neighbour);
-  void AddChainTo(CardObjectUnit& partner, Done onClosed = {});
-  void RemoveChainTo(CardObjectUnit& partner);
-
-  bool hasWeaponOrMarker() const { return !specialName.empty() || weaponPower != 0; }
-  void RemoveWeaponOrMarker(Done callback);
-  void TakeOffMarker(Done callback);
-  void RestoreCorners();
-  void ShowArmed();
   void PlaceSwappedValues(int one, int other, double path);
 
   void WaitForDefeat(const CardObject* instigator);
 
-  std::optional<Corners> cachedParams_, addedByMarker_;
+  std::optional<Corners> cachedParams_;
   std::optional<Corners> lossBySpells_;  // the amounts that spells have subtracted from the corners
   std::array<Corners, 2> raises_{};      // temporary raises, indexed by Until
-  std::function<void(CardObjectUnit& unit, Done undone)> undoMarker_;  // see Marker::undo
   GlobalEffect* globalEffect_ = nullptr;
   bool notifiesModeWhenDestroyed_ = true, resolvesBoardWhenDestroyed_ = false;
-
-  // Links to partners
-  struct Chain {
-    EffectHandle effect;
-    bool isClosed = false;  // and has raised the unit's corners by 1
-  };
-  std::vector<Chain> assistChains_;               // one for each partner in `assisted`
-  std::vector<CardObjectUnit*> toAssist_;         // neighbours that are still to be linked
-  CardObjectUnit* partnerBeingLinked_ = nullptr;  // the partner whose chain is still closing
-  Done onAllLinked_;
-
-  // Pictures in markersContainer
-  runtime::Image* armedPlate_ = nullptr;  // the plate below the marker or weapon
-  runtime::Image* marker_ = nullptr;
-  runtime::Image* markerGlow_ = nullptr;
 };
 
 }  // namespace battle

@@ -8,9 +8,6 @@
 
 namespace battle {
 
-CardObjectWeapon::CardObjectWeapon(Game& game, const CardInfo& cardInfo, double x, double y, int team)
-    : CardObject(game, cardInfo, x, y, team) {}
-
 // Plays the card: the weapon flies from the hand to the unit in `targetCell`, which takes it.
 void CardObjectWeapon::Use(CardCell* targetCell, const CardPlay& play) {
   CardObject::Use(targetCell, play);
@@ -30,7 +27,7 @@ void CardObjectWeapon::Use(CardCell* targetCell, const CardPlay& play) {
 void CardObjectWeapon::ArmUnit(const CardCell& cell) {
   if (CardObjectUnit* unit = unitOn(&cell)) {
     const int power = params[0];  // weapons have only this value
-    unit->EquipWeapon(*cardInfo, power);
+    unit->equipment.EquipWeapon(*cardInfo, power);
   } else {
     // The unit was removed while the weapon was flying. Resolves the board, after which the battle continues.
     game.mode->StartCalcs();

@@ -7,7 +7,7 @@ namespace battle {
 
 class CardObjectWeapon : public CardObject {
  public:
-  CardObjectWeapon(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
+  using CardObject::CardObject;
   void Use(CardCell* targetCell, const CardPlay& play = {}) override;
 
  private:

@@ -18,13 +18,14 @@ bool isForKindOf(const CardCell& cell, const CardInfo& card) {
 
 // Returns whether a golden card can be played on this target, which nothing protects.
 bool canPlayGoldOn(const CardObject& card, const CardObject& target) {
+  const auto* unit = dynamic_cast<const CardObjectUnit*>(&target);  // null if the target is a spell
   const CardInfo& info = *card.cardInfo;
   const bool isRightKind = info.targetID == target.cardInfo->kind();
   // Some golden cards can only be played on one side. This restriction only applies to the player's cards.
   const bool areBothSidesAllowed = !card.isPlayers() || info.allowedTeam < 0;
   const bool isRightSide = areBothSidesAllowed || info.allowedTeam == target.team;
   // Golden cards such as "mirror" mark their target. The same card can't be played on it again.
-  const bool isMarkedByThisCard = Action::Equal(info.name, target.specialName);
+  const bool isMarkedByThisCard = unit && Action::Equal(info.name, unit->equipment.specialName());
   return isRightKind && isRightSide && !isMarkedByThisCard;
 }
 

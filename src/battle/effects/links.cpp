@@ -29,7 +29,7 @@ class AssistChain : public HeldEffect {
     chain_->rotation = 0;
     setUpdatable(false);  // the closed chain stays in place until the two units are separated
     Done onRaised = std::exchange(callback, {});
-    unit->RaiseOwnCornersByChainTo(*partner, std::move(onRaised));
+    unit->links.RaiseOwnCornersByChainTo(*partner, std::move(onRaised));
   }
 
  protected:

@@ -35,7 +35,7 @@ void markTargets(Game& game, const CardObject* selected) {
     const bool isTarget = isPlayable && CheckCellAccessibility(*selected, /*entity=*/card);
     card->SpecialSelectorTarget(/*show=*/isTarget && isSpecial);
     if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
-      const bool isUnarmed = unit->weaponPower == 0;
+      const bool isUnarmed = unit->equipment.weaponPower() == 0;
       unit->WeaponSelectorTarget(/*show=*/isTarget && isWeapon && isUnarmed);
     }
   }

@@ -78,11 +78,11 @@ void UITooltip::AddSkill(const CardObjectUnit& unit) {
 
 // Names the weapon or the special card that affects the unit, if any. There is never more than one.
 void UITooltip::AddCurse(const CardObjectUnit& unit) {
-  if (unit.weaponPower > 0) {
-    const CardInfo* weapon = game.cards.find(unit.weaponName);
+  if (unit.equipment.weaponPower() > 0) {
+    const CardInfo* weapon = game.cards.find(unit.equipment.weaponName());
     if (weapon) AddCause(*weapon, game.colorOfElement(weapon->element));
-  } else if (unit.weaponPower == 0) {  // the unit has no weapon
-    const CardInfo* special = specialWithWord(unit.specialName);
+  } else if (unit.equipment.weaponPower() == 0) {  // the unit has no weapon
+    const CardInfo* special = specialWithWord(unit.equipment.specialName());
     if (!special) return;
     runtime::Container& line = AddCause(*special, yellow);
     AddPicture(line, "icon_special", /*scale=*/0.5);

@@ -198,7 +198,7 @@ CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardC
   const bool isRestricted = card.isPlayers() && info.allowedTeam >= 0;
   if (isRestricted && target.team != info.allowedTeam) return nullptr;
   // Golden cards such as "mirror" mark their target. The same card can't be played on it again.
-  const bool hasSameMarker = Action::Equal(info.name, target.specialName);
+  const bool hasSameMarker = unit && Action::Equal(info.name, unit->equipment.specialName());
   return hasSameMarker ? nullptr : cell;
 }
 

@@ -63,7 +63,7 @@ void ModeTutorial::StageResized() {
 void ModeTutorial::UseCard(Entity& tapped) {
   auto* cell = dynamic_cast<CardCell*>(&tapped);
   const auto* unit = dynamic_cast<CardObjectUnit*>(&tapped);
-  const bool canBeArmed = unit && unit->isPlayers() && unit->weaponPower == 0;
+  const bool canBeArmed = unit && unit->isPlayers() && unit->equipment.weaponPower() == 0;
   if (canBeArmed) cell = unit->parentCell;  // for the weapon
 
   UICardsHub& hand = *game.gui.myHub;
@@ -160,8 +160,7 @@ void ModeTutorial::CloseCardDescription() {
 void ModeTutorial::MarkFirstImpAsArmed() {
   auto* firstImp = unitOn(&unitCell(firstImpsCell));
   if (!firstImp) return;
-  firstImp->weaponPower = 1;  // any value above 0 counts as armed
-  firstImp->weaponName = "weapon";
+  firstImp->equipment.PretendToBeArmed();
   firstImp->canShowHint = false;  // which would mention the weapon
 }
 

@@ -19,7 +19,7 @@ namespace {
 
 // Neighbouring units of one side can be linked, which makes both stronger.
 bool canBeLinked(const CardObjectUnit& unit) {
-  if (!unit.visible || !unit.canAssist) return false;
+  if (!unit.visible || !unit.links.canAssist) return false;
   if (unit.isAttacked || unit.isImmune) return false;  // `isAttacked`: beaten, but still on the board
   return !unit.HasAction(Action::FROZEN);
 }
@@ -277,7 +277,7 @@ void Resolution::AssistingStep() {
     const bool hasFallen = unit->isAttacked || unit->isDestroyed;  // in the meantime
     if (hasFallen) continue;
     const auto linkNextUnit = [this] { AssistingStep(); };
-    return unit->Assist(mode_.game.callback(linkNextUnit));
+    return unit->links.Assist(mode_.game.callback(linkNextUnit));
   }
   ProcessSkills();
 }

@@ -21,7 +21,7 @@ class Move : public Skill {
   void SendTo(CardObjectUnit& unit, CardCell& cell, const PausedResolution& resolution) {
     if (!isUsed()) MarkUsed();
     ++unitsMoving_;
-    unit.RemoveAllAssists();
+    unit.links.RemoveAllAssists();
     unit.RemoveAllDebuffs();
     const auto onArrival = [this, resolution] {
       --unitsMoving_;

@@ -33,7 +33,7 @@ void FlyToHand(CardObject& card, int team, Done arrived) {
   if (auto* unit = dynamic_cast<CardObjectUnit*>(&card)) {
     unit->isShaking = false;
     unit->EndCornerRaises();
-    unit->RemoveAllAssists();
+    unit->links.RemoveAllAssists();
   }
   const runtime::Point placeOnScreen = placeOfReturn(game, team);
   const runtime::Point place = game.scene.toWorld(placeOnScreen);

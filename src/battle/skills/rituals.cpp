@@ -117,7 +117,7 @@ class CastLikenessSkill : public Ritual {
     const std::vector<CardObjectUnit*> foes = FoesOnBoard();  // in order of their arrival
     if (foes.empty()) return EndSkillAndResolveBoardAgain(resolution);
     const CardObjectUnit& newestFoe = *foes.back();
-    self.RemoveAllAssists();
+    self.links.RemoveAllAssists();
     CardObjectUnit& copy = ReplaceByCopy(self, newestFoe);
 
     const auto onCopyShown = [this, &self, resolution] {

@@ -53,7 +53,7 @@ void Special_deathcall(CardObject&, CardObject& target, Done done) {
   Game& game = unit.game;
   game.sounds.PlaySound("card_fly");
   unit.isShaking = false;
-  unit.RemoveAllAssists();
+  unit.links.RemoveAllAssists();
   unit.visible = false;
   EffectElementBall(unit.cardInfo->element, unit);  // follows the unit, which is invisible
 
@@ -75,7 +75,7 @@ void Special_sacrifice(CardObject&, CardObject& target, Done done) {
   unit.game.sounds.PlaySound("card_fly");
   unit.isHealer = true;  // reverses the change of health
   unit.hitPoints = 1;    // removes the lives that a shield has added
-  unit.RemoveAllAssists();
+  unit.links.RemoveAllAssists();
   // `done` would resolve the board now. Instead, `restartCalcs` does so when the unit has been destroyed.
   done.cancel();
   unit.Defeat({.restartCalcs = true});

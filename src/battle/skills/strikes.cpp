@@ -44,7 +44,7 @@ class Striker : public Skill {
     if (target.skill) fate = target.skill->ReactToStrike(*owner());
     if (fate == Fate::falls) {
       target.hitPoints = 1;  // removes the lives that a shield has added, since Defeat takes only one
-      target.RemoveAllAssists();
+      target.links.RemoveAllAssists();
       target.Defeat();
     }
     EndSkillAndResolveBoardAgain(resolution);
@@ -136,7 +136,7 @@ class ShootAsWreckSkill : public Shooter {
   // board as a wreck. The wreck can't be attacked, and destroys a foe with a rocket three phases later.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& wreck = *owner();
-    wreck.RemoveAllAssists();  // also lowers the corners of linked neighbours
+    wreck.links.RemoveAllAssists();  // also lowers the corners of linked neighbours
     SaveOwnerForOneHealth();
     wreck.isImmune = true;  // and no longer takes part in fights
     wreck.ShowParams(false);

@@ -32,7 +32,7 @@ class TradeWithVictorSkill : public Skill {
   // sides. By the rules, only the victor's new card has a skill.
   void Complete(PausedResolution resolution) override {
     if (!victor_) return resolution.continueWithNextSkill();  // the owner hasn't been beaten
-    owner()->RemoveWeapon();
+    owner()->equipment.RemoveWeapon();
     const auto createCards = [this, resolution] {
       CreateCardInHand(*victor_, victorHasSkill_);
       CreateCardInHand(*owner(), /*withSkill=*/false);

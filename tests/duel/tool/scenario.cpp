@@ -98,7 +98,7 @@ Record stateOfUnit(const CardObjectUnit& unit, int cellID, int side) {
           {"lives", unit.hitPoints},
           {"damage", unit.damage},
           {"marks", unit.actions()},
-          {"weapon", unit.weaponName},
+          {"weapon", unit.equipment.weaponName()},
           {"skilled", unit.isSkilled},
           {"countdown", unit.skill ? unit.skill->phasesLeft() : 0}};
 }

@@ -1,0 +1,137 @@
+#include "battle/cards/assist_links.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "battle/cards/action.h"
+#include "battle/cards/card_cell.h"
+#include "battle/cards/card_object_unit.h"
+#include "battle/game.h"
+#include "battle/sound_manager.h"
+#include "runtime/lists.h"
+
+namespace battle {
+
+std::vector<CardObjectUnit*> AssistLinks::assisted() const {
+  std::vector<CardObjectUnit*> partners;
+  for (const Chain& chain : chains_) partners.push_back(chain.partner);
+  return partners;
+}
+
+bool AssistLinks::isLinkedTo(const CardObjectUnit& partner) const {
+  return std::ranges::find(chains_, &partner, &Chain::partner) != chains_.end();
+}
+
+// Linking
+
+void AssistLinks::Assist(Done callback) {
+  onAllLinked_ = std::move(callback);
+  toAssist_.clear();
+  const bool canBeLinked = canAssist && unit_.parentCell && !unit_.HasAction(Action::FROZEN);
+  if (canBeLinked) {
+    for (CardCell* cell : unit_.parentCell->connections) {
+      CardObjectUnit* neighbour = unitOn(cell);
+      if (neighbour && canLinkTo(*neighbour)) toAssist_.push_back(neighbour);
+    }
+  }
+  LinkNext();
+}
+
+bool AssistLinks::canLinkTo(const CardObjectUnit& neighbour) const {
+  const bool isFriend = neighbour.team == unit_.team;
+  if (!isFriend || isLinkedTo(neighbour)) return false;
+  const bool isDefeated = !neighbour.visible || neighbour.isAttacked;
+  return !isDefeated && !neighbour.isImmune && !neighbour.HasAction(Action::FROZEN) &&
+         neighbour.links.canAssist;
+}
+
+// Links the next of the neighbours in `toAssist_`, and is called again when their chain has closed. If none
+// is left, calls the callback of Assist.
+void AssistLinks::LinkNext() {
+  partnerBeingLinked_ = nullptr;
+  // While a chain was closing, this unit or its neighbours may have been destroyed, or linked in another way.
+  const bool canStillAssist = canAssist && !unit_.isDestroyed;
+  if (!canStillAssist) toAssist_.clear();
+  while (!toAssist_.empty()) {
+    CardObjectUnit* neighbour = runtime::takeFirst(toAssist_);
+    const bool canNeighbourAssist = neighbour->links.canAssist && !neighbour->isDestroyed;
+    if (canNeighbourAssist && !isLinkedTo(*neighbour)) return LinkTo(*neighbour);
+  }
+
+  const Done onAllLinked = std::exchange(onAllLinked_, {});
+  onAllLinked();
+}
+
+// Adds the two chains of a link, which close during the next frames.
+void AssistLinks::LinkTo(CardObjectUnit& neighbour) {
+  partnerBeingLinked_ = &neighbour;
+  unit_.game.sounds.PlaySound("card_chaining");
+  const auto onClosed = [this] { LinkNext(); };
+  AddChainTo(neighbour, unit_.game.callback(onClosed));
+  neighbour.links.AddChainTo(unit_);
+}
+
+void AssistLinks::AddChainTo(CardObjectUnit& partner, Done onClosed) {
+  chains_.push_back({.partner = &partner, .effect = {}});
+  const EffectHandle effect = EffectAssistChain(unit_, partner, std::move(onClosed));
+  chains_.back().effect = effect;
+}
+
+void AssistLinks::RaiseOwnCornersByChainTo(const CardObjectUnit& partner, Done callback) {
+  const auto chain = std::ranges::find(chains_, &partner, &Chain::partner);
+  if (chain != chains_.end()) chain->isClosed = true;  // RemoveAssisted lowers the corners again
+  constexpr int raise = 1;                             // for each corner
+  unit_.ChangeParams(raise, std::move(callback));
+}
+
+// Ending links
+
+void AssistLinks::RemoveAllAssists() {
+  if (chains_.empty()) return;
+  const auto closedChains = std::ranges::count(chains_, true, &Chain::isClosed);
+  // Each of this unit's chains has raised all its corners by 1 when it closed.
+  if (closedChains > 0) unit_.ChangeParams(-static_cast<int>(closedChains));
+
+  unit_.game.sounds.PlaySound("card_chain_crush");
+  while (!chains_.empty()) {
+    CardObjectUnit& partner = *chains_.back().partner;
+    partner.links.RemoveAssisted(
+        unit_);  // removes the partner's chain, and lowers the partner's corners by 1
+    RemoveChainTo(partner);
+  }
+}
+
+// Called when the partner ends the link. Removes only this unit's half of it.
+void AssistLinks::RemoveAssisted(const CardObjectUnit& partner) {
+  const auto chain = std::ranges::find(chains_, &partner, &Chain::partner);
+  if (unit_.isDestroyed || chain == chains_.end()) return;
+  if (chain->isClosed) unit_.ChangeParams(-1);  // the chain has raised all corners by 1
+  unit_.game.sounds.PlaySound("card_chain_crush");
+  RemoveChainTo(partner);
+}
+
+// Removes this unit's chain, but not the partner's.
+void AssistLinks::RemoveChainTo(const CardObjectUnit& partner) {
+  const auto chain = std::ranges::find(chains_, &partner, &Chain::partner);
+  if (chain == chains_.end()) return;
+  chain->effect.end();  // removes the picture
+  chains_.erase(chain);
+
+  // LinkNext waits until a new chain has closed. This one no longer can, so the next neighbour follows now.
+  const bool wasLinkNextWaiting = partnerBeingLinked_ == &partner;
+  if (wasLinkNextWaiting) {
+    partnerBeingLinked_ = nullptr;
+    unit_.game.inNextFrame([this] { LinkNext(); });
+  }
+}
+
+void AssistLinks::Clear() {
+  for (Chain& chain : chains_) chain.effect.end();
+  chains_.clear();
+  toAssist_.clear();
+  // If the unit was just being linked to its neighbours, the resolution of the board waits for onAllLinked_.
+  // LinkNext calls it, since no neighbour is left. The unit's object still exists, until the battle ends.
+  if (onAllLinked_) unit_.game.inNextFrame([this] { LinkNext(); });
+}
+
+}  // namespace battle

@@ -1,0 +1,47 @@
+// The links between a unit and neighbouring units of its side, which assist each other. A link adds 1 to all
+// corners of both units. It consists of two chains: each unit owns the one that raises its own corners.
+#pragma once
+
+#include <vector>
+
+#include "battle/effects.h"
+
+namespace battle {
+
+class AssistLinks {
+ public:
+  explicit AssistLinks(CardObjectUnit& unit) : unit_(unit) {}
+
+  bool canAssist = true;
+  // Links the unit with all suitable neighbours, one after another. Calls `callback` when the last chain has
+  // closed.
+  void Assist(Done callback = {});
+  void RemoveAllAssists();
+  std::vector<CardObjectUnit*> assisted() const;  // the linked units
+
+  // Called when the animation of the chain to `partner` has ended. Raises the unit's corners.
+  void RaiseOwnCornersByChainTo(const CardObjectUnit& partner, Done callback);
+  void Clear();  // called when the unit has been removed from the scene
+
+ private:
+  struct Chain {
+    CardObjectUnit* partner;
+    EffectHandle effect;
+    bool isClosed = false;  // and has raised the unit's corners by 1
+  };
+  bool isLinkedTo(const CardObjectUnit& partner) const;
+  bool canLinkTo(const CardObjectUnit& neighbour) const;
+  void LinkNext();
+  void LinkTo(CardObjectUnit& neighbour);
+  void AddChainTo(CardObjectUnit& partner, Done onClosed = {});
+  void RemoveAssisted(const CardObjectUnit& partner);
+  void RemoveChainTo(const CardObjectUnit& partner);
+
+  CardObjectUnit& unit_;
+  std::vector<Chain> chains_;
+  std::vector<CardObjectUnit*> toAssist_;               // neighbours that are still to be linked
+  const CardObjectUnit* partnerBeingLinked_ = nullptr;  // the partner whose chain is still closing
+  Done onAllLinked_;
+};
+
+}  // namespace battle
