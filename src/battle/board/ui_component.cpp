@@ -62,18 +62,18 @@ void UIComponent::Removed() {
   Entity::Removed();
 }
 
-runtime::Image* Window::AddDarkness() {
-  auto& darkness = make<runtime::Image>(game.texture("pixel_black_alpha"));
-  darkness.smoothing = false;
-  CoverScreen(darkness);
-  return &darkness;
+void Window::AddDarkness() {
+  darkness_ = &make<runtime::Image>(game.texture("pixel_black_alpha"));
+  darkness_->smoothing = false;
+  Window::StageResized();  // subclasses may not be ready for their own version yet
 }
 
-void Window::CoverScreen(runtime::DisplayObject& darkness) const {
+void Window::StageResized() {
+  if (!darkness_) return;
   constexpr double margin = 10;  // beyond each edge of the screen
-  darkness.setPosition({-margin, -margin});
-  darkness.setWidth(game.screenWidth + 2 * margin);
-  darkness.setHeight(game.screenHeight + 2 * margin);
+  darkness_->setPosition({-margin, -margin});
+  darkness_->setWidth(game.screenWidth + 2 * margin);
+  darkness_->setHeight(game.screenHeight + 2 * margin);
 }
 
 }  // namespace battle

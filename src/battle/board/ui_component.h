@@ -47,9 +47,14 @@ class Window : public UIComponent {
   // If true, cards don't show their description while this window is open.
   virtual bool countsAsActive() const { return true; }
 
+  void StageResized() override;  // fits the dark background to the screen's size
+
  protected:
-  runtime::Image* AddDarkness();                             // adds a dark background that covers the screen
-  void CoverScreen(runtime::DisplayObject& darkness) const;  // fits the dark background to the screen's size
+  void AddDarkness();  // adds a dark background that covers the screen
+  void SetDarkness(double opacity) { darkness_->alpha = opacity; }
+
+ private:
+  runtime::Image* darkness_ = nullptr;
 };
 
 }  // namespace battle

@@ -34,7 +34,7 @@ void CardPlaque::Added() {
   texts_ = &panel_->make<runtime::Container>();
   pictureLayer_ = &make<runtime::Container>();
   panel_->alpha = 0;
-  darkness_->alpha = 0;
+  SetDarkness(0);
   StageResized();
   setUpdatable(false);  // `Show` starts the fading
 }
@@ -152,7 +152,7 @@ void CardPlaque::Update(double seconds) {
   const double change = isFadingIn_ ? fadingRate * seconds : -fadingRate * seconds;
   const double opacity = std::clamp(panel_->alpha + change, 0.0, 1.0);
   panel_->alpha = opacity;
-  darkness_->alpha = opacity;
+  SetDarkness(opacity);
   const bool hasFadedIn = isFadingIn_ && opacity == 1;
   const bool hasFadedOut = !isFadingIn_ && opacity == 0;
   if (hasFadedIn) {

@@ -21,7 +21,7 @@ PanelWindow::PanelWindow(Game& game, double initialZoom) : Window(game), zoom_(i
 void PanelWindow::Added() {
   Window::Added();
   game.sounds.PlaySound("element_swing");
-  darkness_ = AddDarkness();
+  AddDarkness();
   backdrop = &make<runtime::Container>();
   panel_ = Add(game.make<UIComponent>());
   panel_->alpha = opacityAt(zoom_);
@@ -32,7 +32,6 @@ void PanelWindow::Added() {
 void PanelWindow::Removed() {
   panel_ = nullptr;
   backdrop = nullptr;
-  darkness_ = nullptr;
   Window::Removed();
 }
 
@@ -40,11 +39,11 @@ runtime::Point PanelWindow::screenMiddle() const { return {game.screenWidth / 2.
 
 // Called when the size of the screen or the zoom has changed.
 void PanelWindow::StageResized() {
+  Window::StageResized();
   if (!panel_) return;
   panel_->setPosition(screenMiddle());
   backdrop->setPosition(screenMiddle());
   panel_->setScale(zoom_ * game.screenScaleFactor);
-  CoverScreen(*darkness_);
 }
 
 // Parts

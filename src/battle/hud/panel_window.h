@@ -43,7 +43,6 @@ class PanelWindow : public Window {
   virtual void Settled() {}  // called when the panel has stopped moving
 
   UIComponent* panel_ = nullptr;
-  runtime::Image* darkness_ = nullptr;
 
  private:
   enum class Side { left, right };

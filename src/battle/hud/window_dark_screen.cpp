@@ -20,14 +20,6 @@ void WindowDarkScreen::Added() {
   alpha = 0;
 }
 
-// Called when the size of the screen changes.
-void WindowDarkScreen::StageResized() {
-  const bool isAdded = numChildren() > 0;
-  if (!isAdded) return;
-  runtime::DisplayObject& darkness = childAt(0);
-  CoverScreen(darkness);
-}
-
 // Called when the player taps the screen. Returns whether this window takes the tap.
 bool WindowDarkScreen::HitTest(int mx, int my) const {
   const runtime::Point point{double(mx), double(my)};

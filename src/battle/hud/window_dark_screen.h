@@ -12,7 +12,6 @@ class WindowDarkScreen : public Window {
 
   void Added() override;
   void Update(double seconds) override;
-  void StageResized() override;
   bool HitTest(int mx, int my) const override;  // false where another window takes the tap
 
  private:
