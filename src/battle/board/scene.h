@@ -1,12 +1,10 @@
-// The battlefield: its layers, its entities, its view, and what was tapped last.
+// The battlefield: the layers of its world, and its entities.
 #pragma once
 
-#include <optional>
-#include <string>
 #include <vector>
 
 #include "battle/board/entity.h"
-#include "runtime/signal.h"
+#include "battle/board/world_view.h"
 
 namespace battle {
 
@@ -16,16 +14,15 @@ class CardObjectSpell;
 class CardObjectUnit;
 struct GlobalEffect;
 
-enum class Pace { gradually, immediately };
-
-class Scene : public runtime::Container {
+class Scene : public WorldView {
  public:
-  explicit Scene(Game& game);
+  using WorldView::WorldView;
 
   // Life cycle
 
   void Create();   // creates the layers
   void Destroy();  // removes everything at the end of the battle
+  void StageResized();
   void Update(double seconds);
   // `idleMilliseconds` is the time since the last activity
   void UpdateWind(double seconds, double idleMilliseconds);
@@ -56,25 +53,6 @@ class Scene : public runtime::Container {
   std::vector<CardObjectSpell*> spells;
   GlobalEffect* currentGlobalEffect = nullptr;
 
-  // View
-  double zoom = 1;
-  bool canFitView = true, autoFitView = true, canPan = true, canZoom = true;
-  void FocusTo(int x, int y);  // moves a point of the world to the centre of freeScreen
-  void ZoomTo(double value, Pace pace = Pace::gradually);
-  runtime::Rectangle freeScreen;  // the part of the screen that the HUD leaves free
-  // The part of the world to which panning is limited. If it isn't set, the screen's size is the limit.
-  std::optional<runtime::Rectangle> area;
-  void FitToView(double maxZoom = 100);  // makes the whole map and `area` visible
-  runtime::Signal<> fitted;
-  void SceneMoved(double dx, double dy);
-  int worldX() const;
-  int worldY() const;
-  runtime::Point toWorld(runtime::Point stagePoint) const;
-  runtime::Point toStage(runtime::Point worldPoint) const;
-  // The screen corner to which defeated cards and rewards fly, in world coordinates
-  runtime::Point cornerOf(int team) const;
-  void StageResized();
-
   // The entity under the pointer at the last press or release, if any. Selecting a card sets it to that card.
   Entity* lastClickedEntity = nullptr;
 
@@ -86,16 +64,12 @@ class Scene : public runtime::Container {
 
  private:
   bool add(Entity* entity, runtime::Container* container);
-  void UpdateZoom(double seconds);
-  void RefitAfterResize();
   void UpdateEntities(double seconds);
   void Pulse(double seconds);
-  void UpdatePan(double seconds);
 
-  Game& game_;
   std::vector<Entity*> _ENTITY_LIST, _UPDATE_LIST;
-  struct View;
-  std::shared_ptr<View> view_;
+  bool isTickRising_ = true;
+  int framesWithoutGlow_ = 0;
 };
 
 }  // namespace battle
