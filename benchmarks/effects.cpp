@@ -55,8 +55,9 @@ static void playClouds(benchmark::State& state) {
                                 .direction = {0, 359},
                                 .speed = {5, 10}};
   for (int i = 0; i < 12; ++i) {
-    Play<ParticleEmitter>(game, "cloud", game.scene.unitCells[i]->position(), {},
-                          [&](ParticleEmitter& emitter) { emitter.preset = &cloud; });
+    Play<ParticleEmitter>(
+        game, game.scene.unitCells[i]->position(), {},
+        [&](ParticleEmitter& emitter) { emitter.preset = &cloud; }, /*pool=*/"cloud");
   }
   for (int i = 0; i < 600; ++i) turn();
 

@@ -361,7 +361,7 @@ TEST_F(EffectsTest, emitterEndsWithItsParticles) {
                                 .radialPosition = {50, 60}};
   const auto setPreset = [&](ParticleEmitter& emitter) { emitter.preset = &cloud; };
   const EffectHandle emitter =
-      Play<ParticleEmitter>(*game, /*pool=*/"cloud", /*at=*/{}, /*done=*/{}, setPreset);
+      Play<ParticleEmitter>(*game, /*at=*/{}, /*done=*/{}, setPreset, /*pool=*/"cloud");
 
   for (int i = 0; i < lifeOfParticles; ++i) runFrame();
   EXPECT_TRUE(emitter.running());

@@ -103,14 +103,14 @@ class AirBurst : public EffectBase {
 
 // Shows a burst where a card is destroyed, which looks like fire, water, earth or air.
 EffectHandle EffectCardDestroy(Game& game, const std::string& element, Point at, Done done) {
-  if (element == Element::AIR) return Play<AirBurst>(game, /*pool=*/"airBurst", at, std::move(done));
+  if (element == Element::AIR) return Play<AirBurst>(game, at, std::move(done));
 
   // The other bursts only differ in their look.
   const BurstLook* look = &fire;
   if (element == Element::WATER) look = &water;
   if (element == Element::EARTH) look = &earth;
   const auto prepare = [look](ParticleBurst& burst) { burst.look = look; };  // called before the burst starts
-  return Play<ParticleBurst>(game, /*pool=*/"burst", at, std::move(done), prepare);
+  return Play<ParticleBurst>(game, at, std::move(done), prepare);
 }
 
 // Shows a flash with sparks where two cards hit each other. Both end by themselves. The returned handle only

@@ -22,7 +22,7 @@ class CornerSigns : public EffectBase {
   using EffectBase::EffectBase;
 
   CardObject* cardOwner = nullptr;
-  bool isPositive = true;  // never changes, since each value has its own effect pool
+  std::string picture;  // never changes, since each picture has its own effect pool
 
   // Called in each frame. Lets the signs at the card's four corners grow, then fade. `callback` is called a
   // second after they have stopped growing.
@@ -48,7 +48,6 @@ class CornerSigns : public EffectBase {
  protected:
   // Called before the first use. Adds a sign for each corner.
   void CreatePictures() override {
-    const char* picture = isPositive ? "card_corner_powerup" : "card_corner_powerdown";
     for (int corner = 0; corner < 4; ++corner) {
       runtime::Image& sign = AddCardImage(picture);
       sign.pivotY = 84;  // the point from which it grows
@@ -164,31 +163,28 @@ class GlobalGlow : public EffectBase {
 
 // Lets signs grow at the card's corners, whose values have risen or dropped.
 EffectHandle EffectParamsChange(CardObject& cardOwner, CornerChange change, Done done) {
-  const bool isPositive = change == CornerChange::rise;
-  const char* pool = isPositive ? "cornersUp" : "cornersDown";
-  const auto prepare = [&cardOwner, isPositive](CornerSigns& signs) {
+  const std::string picture = change == CornerChange::rise ? "card_corner_powerup" : "card_corner_powerdown";
+  const auto prepare = [&](CornerSigns& signs) {
     signs.cardOwner = &cardOwner;
-    signs.isPositive = isPositive;
+    signs.picture = picture;
     signs.layer = &cardOwner;  // so that the signs move with the card
   };
   constexpr Point centreOfCard{};
-  return Play<CornerSigns>(cardOwner.game, pool, centreOfCard, std::move(done), prepare);
+  return Play<CornerSigns>(cardOwner.game, centreOfCard, std::move(done), prepare, /*pool=*/picture);
 }
 
 // Lets a unit's corners flash, in green if their values have risen and in red if they have dropped.
 EffectHandle EffectCornerBuff(Game& game, Point at, CornerChange change) {
   const bool isPositive = change == CornerChange::rise;
   const auto prepare = [isPositive](CornerFlash& flash) { flash.isPositive = isPositive; };
-  return Play<CornerFlash>(game, /*pool=*/"cornerFlash", at, /*done=*/{}, prepare);
+  return Play<CornerFlash>(game, at, /*done=*/{}, prepare);
 }
 
-EffectHandle EffectDebuff(Game& game, Point at) {
-  return Play<DriftingMinuses>(game, /*pool=*/"minuses", at);
-}
+EffectHandle EffectDebuff(Game& game, Point at) { return Play<DriftingMinuses>(game, at); }
 
 EffectHandle EffectGlobalBuffChange(Game& game, runtime::Container& layer, Point at) {
   const auto prepare = [&layer](GlobalGlow& glow) { glow.layer = &layer; };
-  return Play<GlobalGlow>(game, /*pool=*/"globalGlow", at, /*done=*/{}, prepare);
+  return Play<GlobalGlow>(game, at, /*done=*/{}, prepare);
 }
 
 }  // namespace battle

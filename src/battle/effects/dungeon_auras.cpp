@@ -213,44 +213,40 @@ class Thunderball : public Aura {
 };
 constexpr AuraLook thunderball{.sound = "card_spell_air_fadeIn"};
 
-// Plays an aura on the unit. Ended auras are reused for the same `poolName`, so each look needs its own name.
-// If the unit is defeated, the aura ends, and `onOwnerGone` is called.
+// Plays an aura on the unit. If the unit is defeated, the aura ends, and `onOwnerGone` is called.
 template <class AuraClass = Aura>
-EffectHandle ShowAura(UnitFigure& owner, const char* poolName, const AuraLook& look, Done onOwnerGone = {}) {
+EffectHandle ShowAura(UnitFigure& owner, const AuraLook& look, Done onOwnerGone = {}) {
   const auto prepare = [&](AuraClass& aura) {
     aura.owner = &owner;
     aura.look = look;
   };
-  return PlayOn<AuraClass>(owner, poolName, std::move(onOwnerGone), prepare);
+  const char* poolOfPicture = look.picture ? look.picture : "";
+  return PlayOn<AuraClass>(owner, std::move(onOwnerGone), prepare, poolOfPicture);
 }
 
 }  // namespace
 
-EffectHandle EffectDungeonStealth(UnitFigure& owner) { return ShowAura(owner, "stealth", stealth); }
-EffectHandle EffectDungeonHypothermia(UnitFigure& owner) {
-  return ShowAura(owner, "hypothermia", hypothermia);
-}
-EffectHandle EffectDungeonAngelHypothermia(UnitFigure& owner) {
-  return ShowAura(owner, "angelCold", angelHypothermia);
-}
+EffectHandle EffectDungeonStealth(UnitFigure& owner) { return ShowAura(owner, stealth); }
+EffectHandle EffectDungeonHypothermia(UnitFigure& owner) { return ShowAura(owner, hypothermia); }
+EffectHandle EffectDungeonAngelHypothermia(UnitFigure& owner) { return ShowAura(owner, angelHypothermia); }
 EffectHandle EffectDungeonUltimateEvasion(UnitFigure& owner, Done onOwnerGone) {
-  return ShowAura<FaintAssassins>(owner, "evasiveImages", evasiveImages, std::move(onOwnerGone));
+  return ShowAura<FaintAssassins>(owner, evasiveImages, std::move(onOwnerGone));
 }
 EffectHandle EffectDungeonPierceAura(UnitFigure& owner) {
-  return ShowAura<CirclingArrow>(owner, "circlingArrow", circlingArrow);
+  return ShowAura<CirclingArrow>(owner, circlingArrow);
 }
 EffectHandle EffectDungeonInstantKillAura(UnitFigure& owner) {
-  return ShowAura<Thunderball>(owner, "thunderball", thunderball);
+  return ShowAura<Thunderball>(owner, thunderball);
 }
 
-EffectHandle EffectDungeonBleeding(UnitFigure& owner) { return ShowAura(owner, "bleeding", bleeding); }
-EffectHandle EffectDungeonPoisoning(UnitFigure& owner) { return ShowAura(owner, "poisoning", poisoning); }
-EffectHandle EffectDungeonBurning(UnitFigure& owner) { return ShowAura(owner, "burning", burning); }
-EffectHandle EffectDungeonFreeze(UnitFigure& owner) { return ShowAura(owner, "freeze", freeze); }
-EffectHandle EffectDungeonStun(UnitFigure& owner) { return ShowAura(owner, "stun", stun); }
-EffectHandle EffectDungeonRootsStun(UnitFigure& owner) { return ShowAura(owner, "rootsStun", rootsStun); }
-EffectHandle EffectDungeonBerserking(UnitFigure& owner) { return ShowAura(owner, "berserking", berserking); }
-EffectHandle EffectDungeonBossSparks(UnitFigure& owner) { return ShowAura(owner, "bossSparks", bossSparks); }
-EffectHandle EffectDungeonDebuffFear(UnitFigure& owner) { return ShowAura(owner, "fear", fear); }
+EffectHandle EffectDungeonBleeding(UnitFigure& owner) { return ShowAura(owner, bleeding); }
+EffectHandle EffectDungeonPoisoning(UnitFigure& owner) { return ShowAura(owner, poisoning); }
+EffectHandle EffectDungeonBurning(UnitFigure& owner) { return ShowAura(owner, burning); }
+EffectHandle EffectDungeonFreeze(UnitFigure& owner) { return ShowAura(owner, freeze); }
+EffectHandle EffectDungeonStun(UnitFigure& owner) { return ShowAura(owner, stun); }
+EffectHandle EffectDungeonRootsStun(UnitFigure& owner) { return ShowAura(owner, rootsStun); }
+EffectHandle EffectDungeonBerserking(UnitFigure& owner) { return ShowAura(owner, berserking); }
+EffectHandle EffectDungeonBossSparks(UnitFigure& owner) { return ShowAura(owner, bossSparks); }
+EffectHandle EffectDungeonDebuffFear(UnitFigure& owner) { return ShowAura(owner, fear); }
 
 }  // namespace battle

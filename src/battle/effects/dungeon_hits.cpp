@@ -13,6 +13,8 @@ namespace battle {
 
 namespace {
 
+constexpr double arrowSpeed = 3000;  // per second
+
 void ShowImpact(Game& game, Point at, bool isCrit) {
   EffectCompareHit(game, at);  // a flash with sparks
   game.sounds.PlaySound(isCrit ? "card_comparing_hit" : "sword_hit");
@@ -24,85 +26,115 @@ class FlyingArrow : public EffectBase {
   using EffectBase::EffectBase;
 
   Point end;
-  bool isCrit = false;
-  bool isAvoided = false;  // the target blocks or evades the hit
-  double speed = 0;
-  runtime::Rgb glowColor = 0;            // 0 for no glow
-  std::function<void(Point at)> onStep;  // only set for the poisoned arrow of a trap
-  bool isFromTrap() const { return bool{onStep}; }
-
-  // Called in each frame. Moves the arrow towards `end`.
-  void Update(double seconds) override {
-    if (isFromTrap()) {
-      FlyInSteps(seconds);  // because it may hit the hero on its way
-    } else {
-      Fly(speed * seconds);
-    }
-  }
 
  protected:
-  // The time of a step is fixed, so that the frame rate doesn't affect which units are hit.
-  void FlyInSteps(double seconds) {
-    constexpr double secondsPerStep = 1 / 60.0;
-    secondsSinceStep_ += seconds;
-    while (secondsSinceStep_ >= secondsPerStep && !isRecycled()) {
-      if (onStep) onStep(position());  // may end the effect
-      if (!isRecycled()) Fly(speed * secondsPerStep);
-      secondsSinceStep_ -= secondsPerStep;
-    }
-  }
+  virtual void ShowHit() = 0;
 
-  // Moves the arrow by this distance. If its end is near, shows the impact and ends the effect instead.
+  // Moves the arrow by this distance. If its end is near, shows the hit and ends the effect instead.
   void Fly(double distance) {
     const int remainingDistance = FMath::Dist(x, y, end.x, end.y);
     const bool hasArrived = remainingDistance <= 2 * distance;
     if (!hasArrived) return setPosition(position() + direction_ * distance);
-
-    if (isFromTrap()) {
-      EffectCompareHit(game, position());
-      game.sounds.PlaySound("card_comparing_hit", /*volume=*/0.5);
-    } else if (!isAvoided) {
-      ShowImpact(game, position(), isCrit);
-    }
-    onStep = nullptr;  // frees what it has captured, since the pool keeps the arrow
-    Recycle();         // ends the effect, and calls `callback`
+    ShowHit();
+    Recycle();  // ends the effect, and calls `callback`
   }
 
-  // Called before the first use. Adds the arrow, its glow, and the star at its tip.
+  // Called when the effect starts. Turns the arrow towards its end.
+  void Start() override {
+    const Point way = end - position();
+    direction_ = unitVector(way);
+    rotation = angleOf(way);
+  }
+
+  runtime::Image& AddArrow() {
+    runtime::Image& arrow = AddImage("bow_bolt");
+    arrow.setScale(1.5);
+    return arrow;
+  }
+
+ private:
+  Point direction_;
+};
+
+// An arrow that one unit shoots at another.
+class ShotArrow : public FlyingArrow {
+ public:
+  using FlyingArrow::FlyingArrow;
+
+  bool isCrit = false;
+  bool isAvoided = false;  // the target blocks or evades the hit
+  double speed = 0;
+  runtime::Rgb glowColor = 0;  // 0 for no glow
+
+  void Update(double seconds) override { Fly(speed * seconds); }
+
+ protected:
+  void ShowHit() override {
+    if (!isAvoided) ShowImpact(game, position(), isCrit);
+  }
+
+  // Called before the first use. Adds the arrow and its glow.
   void CreatePictures() override {
     glow_ = &AddImage("light_glow");
     glow_->setWidth(360);
     glow_->setHeight(130);
     glow_->blendMode = runtime::BlendMode::add;
-
-    runtime::Image& arrow = AddImage("bow_bolt");
-    arrow.setScale(1.5);
-
-    star_ = &AddImage("star_purple");
-    star_->setScale(2);
-    star_->x = arrow.width() / 2;  // at its tip
-    star_->blendMode = runtime::BlendMode::add;
+    AddArrow();
   }
-  // Called when the effect starts. Turns the arrow towards its end.
   void Start() override {
-    secondsSinceStep_ = 0;
+    FlyingArrow::Start();
     glow_->visible = glowColor != 0;
     glow_->tint = glowColor;
-    star_->visible = isFromTrap();
-
-    const Point way = end - position();
-    direction_ = unitVector(way);
-    rotation = angleOf(way);
-    const double volume = isFromTrap() ? 0.6 : 1;
-    game.sounds.PlaySound("element_swing", volume);
+    game.sounds.PlaySound("element_swing");
   }
 
  private:
-  runtime::Image *glow_ = nullptr, *star_ = nullptr;
-  Point direction_;
+  runtime::Image* glow_ = nullptr;
+};
+
+// The poisoned arrow of a trap, which may hit the hero on its way.
+class TrapArrow : public FlyingArrow {
+ public:
+  using FlyingArrow::FlyingArrow;
+
+  std::function<void(Point at)> onStep;
+
+  // Called in each frame. The time of a step is fixed, so that the frame rate doesn't affect which units are
+  // hit.
+  void Update(double seconds) override {
+    constexpr double secondsPerStep = 1 / 60.0;
+    secondsSinceStep_ += seconds;
+    while (secondsSinceStep_ >= secondsPerStep && !isRecycled()) {
+      onStep(position());  // may end the effect
+      if (!isRecycled()) Fly(arrowSpeed * secondsPerStep);
+      secondsSinceStep_ -= secondsPerStep;
+    }
+  }
+
+ protected:
+  void ShowHit() override {
+    EffectCompareHit(game, position());
+    game.sounds.PlaySound("card_comparing_hit", /*volume=*/0.5);
+    onStep = nullptr;  // frees what it has captured, since the pool keeps the arrow
+  }
+
+  // Called before the first use. Adds the arrow and the star at its tip.
+  void CreatePictures() override {
+    const runtime::Image& arrow = AddArrow();
+    runtime::Image& star = AddImage("star_purple");
+    star.setScale(2);
+    star.x = arrow.width() / 2;
+    star.blendMode = runtime::BlendMode::add;
+  }
+  void Start() override {
+    FlyingArrow::Start();
+    secondsSinceStep_ = 0;
+    game.sounds.PlaySound("element_swing", /*volume=*/0.6);
+  }
+
+ private:
   double secondsSinceStep_ = 0;  // less than a step, left over from the last update
 };
-constexpr double arrowSpeed = 3000;  // per second
 
 // A blade stabs from the attacker's card into the target, and is drawn back.
 class MeleeStrike : public EffectBase {
@@ -289,29 +321,24 @@ class Healing : public EffectBase {
 
 // Shoots an arrow at a unit.
 EffectHandle EffectDungeonBowAtttack(Game& game, Blow blow) {
-  const auto prepare = [&blow](FlyingArrow& arrow) {
+  const auto prepare = [&blow](ShotArrow& arrow) {
     arrow.end = blow.end;
     arrow.isCrit = blow.isCrit;
     arrow.isAvoided = blow.isAvoided();
     arrow.speed = arrowSpeed * blow.speedMult;
     arrow.glowColor = blow.glow;
-    arrow.onStep = nullptr;  // arrows are reused, and this one may have been shot by a trap, which sets it
   };
-  return Play<FlyingArrow>(game, /*pool=*/"arrow", blow.start, blow.impactCallback(), prepare);
+  return Play<ShotArrow>(game, blow.start, blow.impactCallback(), prepare);
 }
 
 // Shoots an arrow out of a trap.
 EffectHandle EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> onStep,
                                     Done done) {
-  const auto prepare = [&](FlyingArrow& arrow) {
+  const auto prepare = [&](TrapArrow& arrow) {
     arrow.end = end;
-    arrow.isCrit = false;
-    arrow.isAvoided = false;
-    arrow.speed = arrowSpeed;
-    arrow.glowColor = 0;  // no glow
     arrow.onStep = std::move(onStep);
   };
-  return Play<FlyingArrow>(game, /*pool=*/"arrow", start, std::move(done), prepare);
+  return Play<TrapArrow>(game, start, std::move(done), prepare);
 }
 
 // Stabs the target with a blade.
@@ -322,7 +349,7 @@ EffectHandle EffectDungeonMeleeHit(Game& game, Blow blow) {
     strike.isAvoided = blow.isAvoided();
     strike.onAvoided = blow.saveCallback;
   };
-  return Play<MeleeStrike>(game, /*pool=*/"meleeStrike", blow.start, blow.callback, prepare);
+  return Play<MeleeStrike>(game, blow.start, blow.callback, prepare);
 }
 
 // Lets the result of a hit rise from the unit as a text.
@@ -333,9 +360,9 @@ EffectHandle EffectHitResultDungeon(CardObject& unit, HitResult result, int dama
     words.look = &look;
     words.damage = damage;
   };
-  return Play<RisingWords>(unit.game, /*pool=*/"hitResult", unit.position(), /*done=*/{}, prepare);
+  return Play<RisingWords>(unit.game, unit.position(), /*done=*/{}, prepare);
 }
 
-EffectHandle EffectDungeonHeal(Game& game, Point at) { return Play<Healing>(game, /*pool=*/"healing", at); }
+EffectHandle EffectDungeonHeal(Game& game, Point at) { return Play<Healing>(game, at); }
 
 }  // namespace battle

@@ -52,9 +52,9 @@ class Flash : public EffectBase {
 
 // Plays a picture that fades out.
 EffectHandle PlayFlash(Game& game, const FlashLook& look, Point at, Done done = {}) {
-  const std::string poolOfLook = std::string("flash_") + look.picture + std::to_string(look.tint);
+  const std::string poolOfLook = look.picture + std::to_string(look.tint);
   const auto prepare = [&look](Flash& flash) { flash.look = &look; };
-  return Play<Flash>(game, poolOfLook, at, std::move(done), prepare);
+  return Play<Flash>(game, at, std::move(done), prepare, poolOfLook);
 }
 
 // Lightning above a unit that a single blow has killed
@@ -328,12 +328,10 @@ class Teleport : public EffectBase {
   bool isGlowShrinking_ = false;
 };
 
-// A circle of light grows brighter for two seconds. At its peak, a unit is transformed or resurrected.
+// A circle of light grows brighter for two seconds. At its peak, a unit is transformed.
 class Transformation : public EffectBase {
  public:
   using EffectBase::EffectBase;
-
-  bool isResurrection = false;  // never changes, since each value has its own effect pool
 
   // Called in each frame. First the circle appears, then a glow grows and shrinks again.
   void Update(double seconds) override {
@@ -359,22 +357,18 @@ class Transformation : public EffectBase {
   }
 
  protected:
-  // Called before the first use. Adds the circle and the glow: gold for a resurrection, red for a
-  // transformation.
-  void CreatePictures() override {
+  void CreatePictures() override { AddLights(/*circleSize=*/3, /*circleTint=*/red, /*glowTint=*/red); }
+
+  void AddLights(double circleSize, runtime::Rgb circleTint, runtime::Rgb glowTint) {
     blendMode = BlendMode::add;
     runtime::Image& circle = AddImage("ritual_effect");
     circle.alpha = 0.5;
+    circle.setScale(circleSize);
+    circle.tint = circleTint;
     glow_ = &AddImage("light_glow");
-    if (isResurrection) {
-      circle.setScale(2);
-      glow_->tint = gold;
-    } else {
-      circle.setScale(3);
-      circle.tint = red;
-      glow_->tint = red;
-    }
+    glow_->tint = glowTint;
   }
+
   // Called when the effect starts. The circle is invisible at first, and `Update` lets it appear.
   void Start() override {
     alpha = 0;
@@ -387,6 +381,15 @@ class Transformation : public EffectBase {
  private:
   runtime::Image* glow_ = nullptr;
   bool isGlowShrinking_ = false;
+};
+
+// The same with other lights. At their peak, a boss rises again.
+class Resurrection : public Transformation {
+ public:
+  using Transformation::Transformation;
+
+ protected:
+  void CreatePictures() override { AddLights(/*circleSize=*/2, /*circleTint=*/white, /*glowTint=*/gold); }
 };
 
 // A skill charge flies from the hero to the boss that has stolen it.
@@ -452,7 +455,7 @@ EffectHandle EffectDungeonCleave(Game& game, Point at, Done done) {
 EffectHandle EffectDungeonRedFlash(Game& game, Point at) { return PlayFlash(game, redFlash, at); }
 EffectHandle EffectDungeonAngelFlash(Game& game, Point at) { return PlayFlash(game, angelFlash, at); }
 EffectHandle EffectDungeonInstantKillHit(Game& game, Point at, Done done) {
-  return Play<DeadlyBlow>(game, /*pool=*/"deadly", at, std::move(done));
+  return Play<DeadlyBlow>(game, at, std::move(done));
 }
 
 // Shoots an arrow that flies on past its target.
@@ -464,54 +467,51 @@ EffectHandle EffectDungeonBowPierce(Game& game, Point start, Point target,
     arrow.direction = way * (1 / distance);
     arrow.onStep = std::move(onStep);
   };
-  return Play<PiercingArrow>(game, /*pool=*/"pierce", start, std::move(done), prepare);
+  return Play<PiercingArrow>(game, start, std::move(done), prepare);
 }
 
 EffectHandle EffectDungeoStunshotCharge(Game& game, Point at, Done done) {
-  return Play<Gathering>(game, /*pool=*/"gathering", at, std::move(done));
+  return Play<Gathering>(game, at, std::move(done));
 }
 
 EffectHandle EffectDungeonIceBlast(Game& game, Point at, Done onBurst, Done done) {
   const auto prepare = [&onBurst](IceBlast& blast) { blast.onBurst = std::move(onBurst); };
-  return Play<IceBlast>(game, /*pool=*/"iceBlast", at, std::move(done), prepare);
+  return Play<IceBlast>(game, at, std::move(done), prepare);
 }
 
 EffectHandle EffectDungeonIceNova(Game& game, Point at) {
   EffectCardDestroy(game, Element::WATER, at);  // a burst of ice
-  return Play<IceNova>(game, /*pool=*/"iceNova", at);
+  return Play<IceNova>(game, at);
 }
 
 // Sprays ice from `at` towards `cell`.
 EffectHandle EffectDungeonFrostRain(Game& game, Point at, Point cell) {
   const Point wayToCell = cell - at;
   const auto prepare = [wayToCell](FrostSpray& spray) { spray.wayToCell = wayToCell; };
-  return Play<FrostSpray>(game, /*pool=*/"frostSpray", at, /*done=*/{}, prepare);
+  return Play<FrostSpray>(game, at, /*done=*/{}, prepare);
 }
 
 EffectHandle EffectDungeonTeleport(CardObject& owner, Done move) {
   const auto prepare = [&owner](Teleport& teleport) { teleport.owner = &owner; };
-  return Play<Teleport>(owner.game, /*pool=*/"teleport", owner.position(), /*done=*/std::move(move), prepare);
+  return Play<Teleport>(owner.game, owner.position(), /*done=*/std::move(move), prepare);
 }
 
 EffectHandle EffectDungeonTransformation(Game& game, Point at, Done change) {
-  const auto prepare = [](Transformation& transformation) { transformation.isResurrection = false; };
-  return Play<Transformation>(game, /*pool=*/"transformation", at, /*done=*/std::move(change), prepare);
+  return Play<Transformation>(game, at, /*done=*/std::move(change));
 }
 
 EffectHandle EffectDungeonRessurection(UnitFigure& boss, Done rise) {
-  const auto prepare = [](Transformation& resurrection) { resurrection.isResurrection = true; };
-  return PlayOn<Transformation>(boss, /*pool=*/"ressurection", /*done=*/std::move(rise), prepare);
+  return PlayOn<Resurrection>(boss, /*done=*/std::move(rise));
 }
 
 // Lets a skill charge fly from `at` to the boss that has stolen it, after `delay` seconds.
 EffectHandle EffectDungeonStealedSkillCharge(CardObject& target, Point at, int element, double delay) {
-  const std::string poolOfElement = "stolen" + std::to_string(element);
   const auto prepare = [&](StolenCharge& charge) {
     charge.target = &target;
     charge.element = element;
     charge.delay = delay;
   };
-  return Play<StolenCharge>(target.game, poolOfElement, at, /*done=*/{}, prepare);
+  return Play<StolenCharge>(target.game, at, /*done=*/{}, prepare, /*pool=*/std::to_string(element));
 }
 
 }  // namespace battle

@@ -79,10 +79,11 @@ class HeldEffect : public EffectBase {
 };
 
 // Plays an effect in the effects layer, or in the layer that `prepare` chooses. `prepare` sets the fields of
-// the effect before it starts. Ended effects of the same class are reused if they have the same `pool`.
+// the effect before it starts. Ended effects are reused for the same class. If effects of one class need
+// different pictures, `pool` tells them apart.
 template <class Effect>
-EffectHandle Play(Game& game, const std::string& pool, Point at, Done done = {},
-                  const std::function<void(Effect&)>& prepare = {}) {
+EffectHandle Play(Game& game, Point at, Done done = {}, const std::function<void(Effect&)>& prepare = {},
+                  const std::string& pool = "") {
   const auto prepareUse = [&](Effect& effect) {
     effect.layer = game.scene.CONTAINER_EFFECTS;
     effect.setPosition(at);
@@ -96,14 +97,14 @@ EffectHandle Play(Game& game, const std::string& pool, Point at, Done done = {},
 
 // Plays an effect on a unit, behind the unit's other effects.
 template <class Effect>
-EffectHandle PlayOn(UnitFigure& owner, const std::string& pool, Done done,
-                    const std::function<void(Effect&)>& prepare) {
+EffectHandle PlayOn(UnitFigure& owner, Done done, const std::function<void(Effect&)>& prepare = {},
+                    const std::string& pool = "") {
   runtime::Container* layer = owner.effectsContainer;  // null if the unit has been removed
   const auto prepareOnUnit = [&](Effect& effect) {
     if (layer) effect.layer = layer;
-    prepare(effect);
+    if (prepare) prepare(effect);
   };
-  const EffectHandle handle = Play<Effect>(owner.game, pool, /*at=*/{}, std::move(done), prepareOnUnit);
+  const EffectHandle handle = Play<Effect>(owner.game, /*at=*/{}, std::move(done), prepareOnUnit, pool);
   if (layer && handle.running()) layer->setChildIndex(*handle.get(), /*index=*/0);
   return handle;
 }

@@ -157,7 +157,7 @@ EffectHandle EffectElementBall(const std::string& element, CardObject& card) {
     ball.element = element;
     ball.card = &card;
   };
-  return Play<CarryingBall>(card.game, /*pool=*/"ball_" + element, card.position(), /*done=*/{}, prepare);
+  return Play<CarryingBall>(card.game, card.position(), /*done=*/{}, prepare, /*pool=*/element);
 }
 
 // Throws a ball of the spell's element at a unit.
@@ -169,8 +169,7 @@ EffectHandle EffectDungeonSpellAtttack(Game& game, Blow blow) {
     projectile.isAvoided = blow.isAvoided();
     projectile.speed = 1500 * blow.speedMult;  // distance per second
   };
-  const std::string poolOfElement = "projectile_" + blow.element;
-  return Play<Projectile>(game, poolOfElement, blow.start, blow.impactCallback(), prepare);
+  return Play<Projectile>(game, blow.start, blow.impactCallback(), prepare, /*pool=*/blow.element);
 }
 
 }  // namespace battle

@@ -265,33 +265,33 @@ class TakingShape : public EffectBase {
 
 // Plays a counter that begins with the number `count`. `prepare` sets the fields that only this class has.
 template <class CounterClass>
-EffectHandle PlayCounter(const char* pool, CardObject& owner, int count, Done done,
+EffectHandle PlayCounter(CardObject& owner, int count, Done done,
                          const std::function<void(CounterClass&)>& prepare = {}) {
   const auto prepareCounter = [&](CounterClass& counter) {
     counter.owner = &owner;
     counter.remainCount = count;
     if (prepare) prepare(counter);
   };
-  return Play<CounterClass>(owner.game, pool, owner.position(), std::move(done), prepareCounter);
+  return Play<CounterClass>(owner.game, owner.position(), std::move(done), prepareCounter);
 }
 
 }  // namespace
 
 EffectHandle EffectCardRitual(CardObject& owner, Done done) {
-  return PlayCounter<RitualSign>(/*pool=*/"ritual", owner, /*count=*/3, std::move(done));
+  return PlayCounter<RitualSign>(owner, /*count=*/3, std::move(done));
 }
 
 EffectHandle EffectCardTargeted(CardObject& owner, CardObjectUnit& target) {
   const auto prepare = [&target](Targeting& targeting) { targeting.target = &target; };
-  return PlayCounter<Targeting>(/*pool=*/"targeting", owner, /*count=*/3, /*done=*/{}, prepare);
+  return PlayCounter<Targeting>(owner, /*count=*/3, /*done=*/{}, prepare);
 }
 
 EffectHandle EffectTemporaryFreezing(CardObjectUnit& owner, int passes) {
-  return PlayCounter<ThawingIce>(/*pool=*/"thawingIce", owner, /*count=*/passes, /*done=*/{});
+  return PlayCounter<ThawingIce>(owner, /*count=*/passes, /*done=*/{});
 }
 
 EffectHandle EffectEnergyShield(CardObjectUnit& owner) {
-  return PlayCounter<EnergyShield>(/*pool=*/"energyShield", owner, /*count=*/1, /*done=*/{});
+  return PlayCounter<EnergyShield>(owner, /*count=*/1, /*done=*/{});
 }
 
 // Shows an element below the unit's centre, until the unit is removed.
@@ -300,7 +300,7 @@ EffectHandle EffectSoughtElement(CardObjectUnit& owner, const std::string& eleme
     sign.owner = &owner;
     sign.element = element;
   };
-  return Play<SoughtElement>(owner.game, /*pool=*/"sought_" + element, /*at=*/{}, /*done=*/{}, prepare);
+  return Play<SoughtElement>(owner.game, /*at=*/{}, /*done=*/{}, prepare, /*pool=*/element);
 }
 
 // Reduces the number that the effect shows.
@@ -312,7 +312,7 @@ void DecreaseCount(const EffectHandle& counter) {
 
 EffectHandle EffectFacelessCopying(CardObjectUnit& copy, Done done) {
   const auto prepare = [&copy](TakingShape& effect) { effect.copy = &copy; };
-  return Play<TakingShape>(copy.game, /*pool=*/"takingShape", copy.position(), std::move(done), prepare);
+  return Play<TakingShape>(copy.game, copy.position(), std::move(done), prepare);
 }
 
 }  // namespace battle

@@ -178,7 +178,7 @@ EffectHandle EffectParamsVampiric(CardObject& owner, CardObject& target, Done do
     drain.owner = &owner;
     drain.target = &target;
   };
-  return Play<LifeDrain>(owner.game, /*pool=*/"lifeDrain", target.position(), std::move(done), prepare);
+  return Play<LifeDrain>(owner.game, target.position(), std::move(done), prepare);
 }
 
 }  // namespace battle

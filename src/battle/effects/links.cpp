@@ -141,7 +141,7 @@ class SpellBurst : public EffectBase {
     if (look->particles) {
       EmitParticles(game, look->particles, *layer, position());
     } else {  // for air
-      Play<Thunderbolts>(game, /*pool=*/"thunderbolts", position());
+      Play<Thunderbolts>(game, position());
     }
     game.sounds.PlaySound(look->sound);
   }
@@ -159,7 +159,7 @@ EffectHandle EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAs
     chain.partner = &cardAssissted;
     chain.layer = nullptr;  // in front of all layers
   };
-  return Play<AssistChain>(cardOwner.game, /*pool=*/"chain", /*at=*/{}, std::move(done), prepare);
+  return Play<AssistChain>(cardOwner.game, /*at=*/{}, std::move(done), prepare);
 }
 
 // Shows a burst of the spell's element.
@@ -170,7 +170,7 @@ EffectHandle EffectSpellSetup(CardObject& card, Point at, Done done) {
     if (isOfSameElement) look = &candidate;
   }
   const auto prepare = [look](SpellBurst& burst) { burst.look = look; };
-  return Play<SpellBurst>(card.game, /*pool=*/look->clip, at, std::move(done), prepare);
+  return Play<SpellBurst>(card.game, at, std::move(done), prepare, /*pool=*/look->clip);
 }
 
 }  // namespace battle

@@ -271,13 +271,12 @@ class Afterimages : public EffectBase {
 }  // namespace
 
 EffectHandle EffectWeaponEquip(Game& game, Point at, Done done) {
-  const auto prepare = [](Harness& harness) { harness.isReverse = false; };
-  return Play<Harness>(game, /*pool=*/"harnessOn", at, std::move(done), prepare);
+  return Play<Harness>(game, at, std::move(done));
 }
 
 EffectHandle EffectWeaponRemove(Game& game, Point at, Done done) {
   const auto prepare = [](Harness& harness) { harness.isReverse = true; };
-  return Play<Harness>(game, /*pool=*/"harnessOff", at, std::move(done), prepare);
+  return Play<Harness>(game, at, std::move(done), prepare, /*pool=*/"reverse");
 }
 
 // Covers a frozen unit with ice.
@@ -288,17 +287,16 @@ EffectHandle EffectFrozen(CardObjectUnit& target, Done done) {
     ice.target = &target;
     ice.layer = layer;
   };
-  return Play<IceCover>(target.game, /*pool=*/"iceCover", /*at=*/{}, std::move(done), prepare);
+  return Play<IceCover>(target.game, /*at=*/{}, std::move(done), prepare);
 }
 
 // Shows arrows around the card that the titan targets.
 EffectHandle EffectTitanSelection(CardObjectUnit& owner) {
   const auto prepare = [&owner](SelectionArrows& arrows) { arrows.owner = &owner; };
-  return Play<SelectionArrows>(owner.game, /*pool=*/"selectionArrows", owner.position(), /*done=*/{},
-                               prepare);
+  return Play<SelectionArrows>(owner.game, owner.position(), /*done=*/{}, prepare);
 }
 
-EffectHandle EffectMine(Game& game, Point at) { return Play<MineSign>(game, /*pool=*/"mineSign", at); }
+EffectHandle EffectMine(Game& game, Point at) { return Play<MineSign>(game, at); }
 
 // Shows or hides the arrows around the card that the titan targets.
 void SetVisibility(const EffectHandle& titanSelection, bool visible) {
@@ -310,7 +308,7 @@ void SetVisibility(const EffectHandle& titanSelection, bool visible) {
 
 EffectHandle EffectGhost(CardObjectUnit& owner) {
   const auto prepare = [&owner](Ghost& ghost) { ghost.owner = &owner; };
-  return Play<Ghost>(owner.game, /*pool=*/"ghost", owner.position(), /*done=*/{}, prepare);
+  return Play<Ghost>(owner.game, owner.position(), /*done=*/{}, prepare);
 }
 
 // Shows the pulsing curse on the target of a special card.
@@ -318,8 +316,7 @@ EffectHandle EffectSpecialActivated(CardObject& target, Done done) {
   const auto prepare = [](SpecialFlash& flash) {
     flash.layer = nullptr;  // in front of all layers
   };
-  return Play<SpecialFlash>(target.game, /*pool=*/"specialFlash", target.position(), std::move(done),
-                            prepare);
+  return Play<SpecialFlash>(target.game, target.position(), std::move(done), prepare);
 }
 
 EffectHandle EffectCloning(CardObject& master, Done done) {
@@ -332,7 +329,7 @@ EffectHandle EffectCloning(CardObject& master, runtime::Rgb imageColor, Done don
     images.master = &master;
     images.color = imageColor;
   };
-  return Play<Afterimages>(master.game, /*pool=*/"afterimages", /*at=*/{}, std::move(done), prepare);
+  return Play<Afterimages>(master.game, /*at=*/{}, std::move(done), prepare);
 }
 
 }  // namespace battle

@@ -378,7 +378,7 @@ EffectHandle EmitParticles(Game& game, const std::string& preset, runtime::Conta
     emitter.preset = &emitterPreset(preset);
     emitter.layer = &layer;
   };
-  return Play<ParticleEmitter>(game, /*pool=*/preset, at, /*done=*/{}, prepare);
+  return Play<ParticleEmitter>(game, at, /*done=*/{}, prepare, /*pool=*/preset);
 }
 
 }  // namespace battle

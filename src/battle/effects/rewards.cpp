@@ -35,28 +35,21 @@ constexpr RewardLook scroll  {"scroll",             2,    "star_yellow", "hitFla
 constexpr RewardLook charge  {"iceball",            0.5,  nullptr,       nullptr,      0,        {1, 2},   0.3,  0.5,      "catal_drop",     "catal_get",     2};
 // clang-format on
 
+// A reward drops out of a card, stays there for a second, and flies to its receiver.
 class Reward : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
   const RewardLook* look = nullptr;  // never changes, since each look has its own effect pool
-  int indexInDrop = 0;               // among the rewards that drop together; only the first (0) sparkles
-  int team = 0;
-  const CardObject* receivingHero = nullptr;  // if null, the reward flies to the corner of `team`
-  bool isForHero() const { return receivingHero != nullptr; }
 
-  // Called in each frame. The reward drops out of the card, stays there for a second, and flies away.
+  // Called in each frame.
   void Update(double seconds) override {
     const double frames = 60 * seconds;
-    const bool isStarPulsing = star_ && !isForHero();
-    if (isStarPulsing) star_->setScale(3 * (1 + pulsingValue()));
-
     if (dropSpeed_ > 0) {
       Drop(seconds);
     } else if (framesUntilFlight_ > 0) {
-      // Rewards for a side play this sound earlier, when they sparkle.
       const bool hasJustLanded = framesUntilFlight_ == framesAtRest;
-      if (isForHero() && hasJustLanded) game.sounds.PlaySound(look->dropSound, look->volume);
+      if (hasJustLanded) Landed();
       StandStill();
       framesUntilFlight_ -= frames;
     } else {
@@ -65,16 +58,18 @@ class Reward : public EffectBase {
   }
 
  protected:
-  // Called before the first use. Adds the reward, and the star that glows behind it.
-  void CreatePictures() override {
-    const char* star = look->star;  // null if the reward has none
-    if (isForHero()) star = starOf(receivingHero->cardInfo->element);
-    if (star) {
-      star_ = &AddImage(star);
-      star_->setScale(2);
-      star_->blendMode = runtime::BlendMode::add;
-    }
+  virtual void Landed() {}
+  virtual Point destination() const = 0;
+  virtual double flightSpeed() const = 0;  // per frame
 
+  runtime::Image& AddStar(const char* picture) {
+    runtime::Image& star = AddImage(picture);
+    star.setScale(2);
+    star.blendMode = runtime::BlendMode::add;
+    return star;
+  }
+  // Adds the reward itself: a picture or a clip.
+  runtime::Image& AddItem() {
     const std::string picture = look->picture;
     const bool isClip = picture.ends_with('_');  // such as "diamond_", which begins the names of its frames
     if (isClip) {
@@ -82,16 +77,14 @@ class Reward : public EffectBase {
       clip_ = &AddLoopingClip(picture, frameRate);
       item_ = clip_;
     } else {
-      auto& image = AddImage(picture);
-      if (isForHero()) image.tint = game.colorOfElement(receivingHero->cardInfo->element);
-      item_ = &image;
+      item_ = &AddImage(picture);
     }
     item_->setScale(look->size);
+    return *item_;
   }
 
   // Called when the effect starts. Chooses at random how the reward drops out of its card.
   void Start() override {
-    if (indexInDrop == 0 && !isForHero()) Sparkle();  // only the first reward of a drop, and none for a hero
     const auto randomWithSign = [&](Range range) {
       return game.random.between(range.min, range.max) * game.random.RandomSign();
     };
@@ -109,27 +102,6 @@ class Reward : public EffectBase {
 
  private:
   static constexpr double framesAtRest = 60;  // 60 frames are a second
-
-  // Returns the name of the star's picture.
-  static const char* starOf(const std::string& element) {
-    if (element == Element::FIRE) return "star_red";
-    if (element == Element::WATER) return "star_blue";
-    if (element == Element::EARTH) return "star_green";
-    return "star_yellow";  // air
-  }
-
-  // Shows a flash with sparks, and plays the sound of the drop.
-  void Sparkle() {
-    AddColoredEmitter(look->flash);
-    AddColoredEmitter("hitSparks");
-    game.sounds.PlaySound(look->dropSound, look->volume);
-  }
-  // Adds particles in the reward's colour.
-  void AddColoredEmitter(const char* preset) {
-    const EffectHandle emitter = EmitParticles(game, preset, *this);
-    AddPart(emitter);  // so that it ends with the reward
-    if (emitter.running()) emitter.get()->color = runtime::Color(look->color);
-  }
 
   // The reward tumbles out of the card, more and more slowly. It swells during the first half of this time,
   // and shrinks during the second. `dropSpeed_` is a factor for `velocity_`, which is in pixels per frame.
@@ -159,30 +131,99 @@ class Reward : public EffectBase {
     clip_->setCurrentFrame(0);
   }
 
-  // Flies towards the hero or the corner. Both can move, so each step calculates the direction again.
+  // Flies towards the receiver, who can move, so each step calculates the direction again.
   void Fly(double frames) {
     if (!isFlying_) {
       isFlying_ = true;
       game.sounds.PlaySound(look->getSound, look->volume);
     }
 
-    const double speed = isForHero() ? 50 : 100;  // per frame
-    const Point destination = isForHero() ? receivingHero->position() : game.scene.cornerOf(team);
-    const Point way = destination - position();
+    const Point way = destination() - position();
     const double distance = way.length();
+    const double speed = flightSpeed();
     const bool hasArrived = distance <= 1.5 * speed * frames;
     if (hasArrived) return Recycle();  // ends the effect
     setPosition(position() + way * (speed * frames / distance));
   }
 
   runtime::Image* item_ = nullptr;
-  runtime::Clip* clip_ = nullptr;
-  runtime::Image* star_ = nullptr;
+  runtime::Clip* clip_ = nullptr;  // the same as `item_`, or null if the reward is a single picture
   // While the reward drops. `dropSpeed_` is a factor for `velocity_`, and decreases to 0.
   double dropSpeed_ = 0, firstDropSpeed_ = 0, scaleSpeed_ = 0, rotationRate_ = 0;
   Point velocity_;
   double framesUntilFlight_ = 0;
   bool isFlying_ = false;
+};
+
+// Treasure that flies to the screen corner of a side.
+class Treasure : public Reward {
+ public:
+  using Reward::Reward;
+
+  int team = 0;
+  int indexInDrop = 0;  // among the treasures that drop together; only the first (0) sparkles
+
+  void Update(double seconds) override {
+    if (star_) star_->setScale(3 * (1 + pulsingValue()));
+    Reward::Update(seconds);
+  }
+
+ protected:
+  Point destination() const override { return game.scene.cornerOf(team); }
+  double flightSpeed() const override { return 100; }
+
+  void CreatePictures() override {
+    if (look->star) star_ = &AddStar(look->star);
+    AddItem();
+  }
+  void Start() override {
+    if (indexInDrop == 0) Sparkle();
+    Reward::Start();
+  }
+
+ private:
+  // Shows a flash with sparks, and plays the sound of the drop.
+  void Sparkle() {
+    AddColoredEmitter(look->flash);
+    AddColoredEmitter("hitSparks");
+    game.sounds.PlaySound(look->dropSound, look->volume);
+  }
+  // Adds particles in the treasure's colour.
+  void AddColoredEmitter(const char* preset) {
+    const EffectHandle emitter = EmitParticles(game, preset, *this);
+    AddPart(emitter);  // so that it ends with the treasure
+    if (emitter.running()) emitter.get()->color = runtime::Color(look->color);
+  }
+
+  runtime::Image* star_ = nullptr;  // glows behind the treasure
+};
+
+// A skill charge that flies to a hero, in the colour of the hero's element.
+class SkillCharge : public Reward {
+ public:
+  using Reward::Reward;
+
+  const CardObject* hero = nullptr;  // always of the same element, since each element has its own effect pool
+
+ protected:
+  Point destination() const override { return hero->position(); }
+  double flightSpeed() const override { return 50; }
+  void Landed() override { game.sounds.PlaySound(look->dropSound, look->volume); }
+
+  void CreatePictures() override {
+    const std::string& element = hero->cardInfo->element;
+    AddStar(starOf(element));
+    AddItem().tint = game.colorOfElement(element);
+  }
+
+ private:
+  // Returns the name of the star's picture.
+  static const char* starOf(const std::string& element) {
+    if (element == Element::FIRE) return "star_red";
+    if (element == Element::WATER) return "star_blue";
+    if (element == Element::EARTH) return "star_green";
+    return "star_yellow";  // air
+  }
 };
 
 constexpr double fireworkStepsPerSecond = 25;  // the unit in which fireworks measure time
@@ -352,34 +393,32 @@ class Glint : public HeldEffect {
   }
 };
 
-// Plays a reward that flies to the corner of `team`.
-EffectHandle PlayReward(Game& game, const RewardLook& look, Point at, int team, int indexInDrop = 0) {
-  const auto prepare = [&](Reward& reward) {
-    reward.look = &look;
-    reward.indexInDrop = indexInDrop;
-    reward.team = team;
+EffectHandle PlayTreasure(Game& game, const RewardLook& look, Point at, int team, int indexInDrop = 0) {
+  const auto prepare = [&](Treasure& treasure) {
+    treasure.look = &look;
+    treasure.team = team;
+    treasure.indexInDrop = indexInDrop;
   };
-  return Play<Reward>(game, /*pool=*/look.picture, at, /*done=*/{}, prepare);
+  return Play<Treasure>(game, at, /*done=*/{}, prepare, /*pool=*/look.picture);
 }
 
 }  // namespace
 
 EffectHandle EffectGoldCoin(Game& game, Point at, int num, int team) {
-  return PlayReward(game, coin, at, team, /*indexInDrop=*/num);
+  return PlayTreasure(game, coin, at, team, /*indexInDrop=*/num);
 }
-EffectHandle EffectDiamond(Game& game, Point at, int team) { return PlayReward(game, diamond, at, team); }
+EffectHandle EffectDiamond(Game& game, Point at, int team) { return PlayTreasure(game, diamond, at, team); }
 EffectHandle EffectCatalizator(Game& game, Point at, int team) {
-  return PlayReward(game, catalyst, at, team);
+  return PlayTreasure(game, catalyst, at, team);
 }
-EffectHandle EffectScroll(Game& game, Point at, int team) { return PlayReward(game, scroll, at, team); }
+EffectHandle EffectScroll(Game& game, Point at, int team) { return PlayTreasure(game, scroll, at, team); }
 // Lets a skill charge drop at `at` and fly to the hero.
 EffectHandle EffectDungeonSkillCharge(const CardObject& hero, Point at) {
-  const std::string poolOfElement = "charge" + hero.cardInfo->element;
-  const auto prepare = [&hero](Reward& reward) {
-    reward.look = &charge;
-    reward.receivingHero = &hero;
+  const auto prepare = [&hero](SkillCharge& skillCharge) {
+    skillCharge.look = &charge;
+    skillCharge.hero = &hero;
   };
-  return Play<Reward>(hero.game, poolOfElement, at, /*done=*/{}, prepare);
+  return Play<SkillCharge>(hero.game, at, /*done=*/{}, prepare, /*pool=*/hero.cardInfo->element);
 }
 
 // Lets a chest glint.
@@ -387,12 +426,12 @@ EffectHandle EffectChestDungeon(Game& game, Point at) {
   // Units on the chest stay visible, because they are drawn in front of this layer.
   runtime::Container* layerBehindCards = game.scene.cellsContainer;
   const auto prepare = [layerBehindCards](Glint& glint) { glint.layer = layerBehindCards; };
-  return Play<Glint>(game, /*pool=*/"glint", at, /*done=*/{}, prepare);
+  return Play<Glint>(game, at, /*done=*/{}, prepare);
 }
 
 EffectHandle EffectFireworks(Game& game, runtime::Container& layer) {
   const auto prepare = [&layer](Fireworks& fireworks) { fireworks.layer = &layer; };
-  return Play<Fireworks>(game, /*pool=*/"fireworks", /*at=*/{}, /*done=*/{}, prepare);
+  return Play<Fireworks>(game, /*at=*/{}, /*done=*/{}, prepare);
 }
 
 }  // namespace battle

@@ -46,12 +46,10 @@ class GatheringSparks : public EffectBase {
   EffectHandle sparks_;
 };
 
-// A sign that grows out of its card: for the ogre's rage, or for a unit that ignores the spells around it.
-class GrowingFlash : public EffectBase {
+// A sign that grows out of its card.
+class GrowingSign : public EffectBase {
  public:
   using EffectBase::EffectBase;
-
-  bool isRage = false;  // never changes, since each value has its own effect pool
 
   // Called in each frame. Lets the sign grow, and ends the effect when it has its full size.
   void Update(double seconds) override {
@@ -59,16 +57,28 @@ class GrowingFlash : public EffectBase {
     setScale(scaleX + 3 * seconds);
     if (scaleX > fullSize) Recycle();  // ends the effect, and calls `callback`
   }
+};
+
+class OgreSign : public GrowingSign {
+ public:
+  using GrowingSign::GrowingSign;
 
  protected:
-  // Called before the first use. Adds the sign, for the rage or for the unit that ignores spells.
   void CreatePictures() override {
     blendMode = runtime::BlendMode::add;
-    if (isRage) {
-      AddImage("ogre_skill");
-    } else {
-      AddCardImage("card_marker_antimagic");
-    }
+    AddImage("ogre_skill");
+  }
+};
+
+// For a unit that ignores the spells around it.
+class AntimagicSign : public GrowingSign {
+ public:
+  using GrowingSign::GrowingSign;
+
+ protected:
+  void CreatePictures() override {
+    blendMode = runtime::BlendMode::add;
+    AddCardImage("card_marker_antimagic");
   }
 };
 
@@ -268,27 +278,23 @@ class ReturnArrows : public EffectBase {
 }  // namespace
 
 EffectHandle EffectSkillT1(CardObject& owner, Done done) {
-  return Play<GatheringSparks>(owner.game, /*pool=*/"gatheringSparks", owner.position(), std::move(done));
+  return Play<GatheringSparks>(owner.game, owner.position(), std::move(done));
 }
 
 EffectHandle EffectOgreRage(CardObject& owner, Done done) {
-  const auto prepare = [](GrowingFlash& flash) { flash.isRage = true; };
-  return Play<GrowingFlash>(owner.game, /*pool=*/"rage", owner.position(), std::move(done), prepare);
+  return Play<OgreSign>(owner.game, owner.position(), std::move(done));
 }
 
-EffectHandle EffectAntimagicFlash(Game& game, Point at) {
-  return Play<GrowingFlash>(game, /*pool=*/"antimagic", at);
-}
+EffectHandle EffectAntimagicFlash(Game& game, Point at) { return Play<AntimagicSign>(game, at); }
 
 EffectHandle EffectMinotaurConterstrike(CardObject& owner, CardObject& target) {
   const auto prepare = [&target](StreamingArrows& arrows) { arrows.target = &target; };
-  return Play<StreamingArrows>(owner.game, /*pool=*/"streamingArrows", owner.position(), /*done=*/{},
-                               prepare);
+  return Play<StreamingArrows>(owner.game, owner.position(), /*done=*/{}, prepare);
 }
 
 EffectHandle EffectTitanBeam(CardObject& owner, CardObject& target, Done done) {
   const auto prepare = [&target](Beam& beam) { beam.end = target.position(); };
-  return Play<Beam>(owner.game, /*pool=*/"beam", owner.position(), std::move(done), prepare);
+  return Play<Beam>(owner.game, owner.position(), std::move(done), prepare);
 }
 
 // Fires a rocket from `owner` at `target`.
@@ -297,12 +303,12 @@ EffectHandle EffectRocket(CardObject& owner, CardObjectUnit& target, Done done) 
     rocket.owner = &owner;
     rocket.target = &target;
   };
-  return Play<Rocket>(owner.game, /*pool=*/"rocket", owner.position(), std::move(done), prepare);
+  return Play<Rocket>(owner.game, owner.position(), std::move(done), prepare);
 }
 
 EffectHandle EffectCardReturn(CardObject& owner, Done done) {
   const auto prepare = [&owner](ReturnArrows& arrows) { arrows.owner = &owner; };
-  return Play<ReturnArrows>(owner.game, /*pool=*/"returnArrows", owner.position(), std::move(done), prepare);
+  return Play<ReturnArrows>(owner.game, owner.position(), std::move(done), prepare);
 }
 
 }  // namespace battle
