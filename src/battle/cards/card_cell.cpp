@@ -18,6 +18,46 @@ constexpr std::array elementsOfSpells{Element::AIR, Element::FIRE, Element::WATE
 
 }  // namespace
 
+// The light pulses while it is on, and fades out afterwards.
+class CardCell::Light : public runtime::Image {
+ public:
+  explicit Light(runtime::TexturePtr picture) : Image(std::move(picture)) { visible = false; }
+
+  bool isOn() const { return isOn_; }
+  void SwitchOn() { visible = isOn_ = isBrightening_ = true; }
+  void SwitchOff() { isOn_ = false; }
+
+  void Update(double seconds) {
+    if (isOn_) {
+      Pulse(seconds);
+    } else {
+      FadeOut(seconds);
+    }
+  }
+
+ private:
+  // Brightens the light, then lets it pulse between `dimmest` and full brightness.
+  void Pulse(double seconds) {
+    constexpr double dimmest = 0.75;
+    if (isBrightening_) {
+      const bool hasJustBeenSwitchedOn = alpha < dimmest;
+      const double speed = hasJustBeenSwitchedOn ? 2 : 1;
+      alpha = std::min(1.0, alpha + speed * seconds);
+      isBrightening_ = alpha < 1;
+    } else {
+      alpha = std::max(0.0, alpha - seconds);
+      isBrightening_ = alpha <= dimmest;
+    }
+  }
+
+  void FadeOut(double seconds) {
+    alpha = std::max(0.0, alpha - 2 * seconds);  // takes half a second at most
+    visible = alpha > 0;
+  }
+
+  bool isOn_ = false, isBrightening_ = false;
+};
+
 CardObjectUnit* unitOn(const CardCell* cell) {
   if (!cell) return nullptr;
   return dynamic_cast<CardObjectUnit*>(cell->childCard);  // null for a spell
@@ -167,24 +207,27 @@ void CardCell::UpdateDebuffs() {
 
 // Lights
 
+// The light is drawn in front of all cells, so that the cells needn't be redrawn when it changes.
 void CardCell::AddLight() {
   const char* picture = isForUnits() ? "cell_units_glow" : "cell_spells_glow";
-  light_ = std::make_shared<runtime::Image>(game.texture(picture));
+  light_ = std::make_shared<Light>(game.texture(picture));
   light_->center().setPosition(position());
   light_->setScale(2 * game.assetsScaleFactor);  // the picture has half the size of a cell
-  light_->visible = false;
   game.scene.cellsContainer->addChild(light_);
 }
 
+bool CardCell::isGlowed() const { return light_ && light_->isOn(); }
+
 void CardCell::Glow(bool on) {
+  if (!light_) return;
   const bool canBeTapped = isCollidable;
   const bool isFree = childCard == nullptr;
-  isGlowing_ = on && canBeTapped && isFree;
-  if (!isGlowing_ || !light_) return;  // if the light is still on, Update fades it out
-
-  light_->visible = true;
-  isBrightening_ = true;
-  setUpdatable(true);  // lets Update change the brightness in each frame
+  if (on && canBeTapped && isFree) {
+    light_->SwitchOn();
+    setUpdatable(true);  // lets Update change the brightness in each frame
+  } else {
+    light_->SwitchOff();
+  }
 }
 
 void CardCell::GlowElement(bool on) {
@@ -208,34 +251,8 @@ void CardCell::GlowElement(bool on) {
 // Called in each frame while the light is on or fading out.
 void CardCell::Update(double seconds) {
   if (!light_) return;
-  if (isGlowing_) {
-    PulseLight(seconds);
-  } else {
-    FadeLightOut(seconds);
-  }
-}
-
-void CardCell::FadeLightOut(double seconds) {
-  light_->alpha -= 2 * seconds;  // takes half a second at most
-  if (light_->alpha > 0) return;
-  light_->alpha = 0;
-  light_->visible = false;
-  setUpdatable(false);  // Update has nothing to do until the light is switched on again
-}
-
-// Brightens the light, then lets it pulse between `dimmest` and full brightness.
-void CardCell::PulseLight(double seconds) {
-  constexpr double dimmest = 0.75;
-  double& brightness = light_->alpha;  // from 0 to 1
-  if (isBrightening_) {
-    const bool hasJustBeenSwitchedOn = brightness < dimmest;
-    const double speed = hasJustBeenSwitchedOn ? 2 : 1;
-    brightness = std::min(1.0, brightness + speed * seconds);
-    isBrightening_ = brightness < 1;
-  } else {
-    brightness = std::max(0.0, brightness - seconds);
-    isBrightening_ = brightness <= dimmest;
-  }
+  light_->Update(seconds);
+  if (!light_->visible) setUpdatable(false);  // there is nothing to do until the light is switched on again
 }
 
 }  // namespace battle

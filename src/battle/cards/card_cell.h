@@ -47,11 +47,9 @@ class CardCell : public Entity {
   bool debuffed = false;
   void UpdateState();  // finds the cards around this cell
 
-  // Adds the light that shows where the selected card can be placed. The light is drawn in front of all
-  // cells, so that the cells needn't be redrawn when it changes.
-  void AddLight();
+  void AddLight();     // adds the light that shows where the selected card can be placed
   void Glow(bool on);  // switches this light on or off; it stays off if no card can be placed here
-  bool isGlowed() const { return isGlowing_; }
+  bool isGlowed() const;
   void GlowElement(bool on);  // switches a glow in the colour of the cell's element
 
   void Added() override;
@@ -63,14 +61,12 @@ class CardCell : public Entity {
   Direction directionTo(const CardCell& neighbour) const;
   void UpdateInfluences();
   void UpdateDebuffs();
-  void PulseLight(double seconds);
-  void FadeLightOut(double seconds);
 
-  std::shared_ptr<runtime::Image> light_;
+  class Light;
+  std::shared_ptr<Light> light_;
   runtime::Image* elementGround_ = nullptr;  // the picture of the ground for the cell's element
   runtime::Image* elementGlow_ = nullptr;
-  bool isGlowing_ = false;  // whether the light is on; otherwise it is off or fading out
-  bool isBrightening_ = false, areNeighboursKnown_ = false;
+  bool areNeighboursKnown_ = false;
 };
 
 // Replaces the board's cells with those of a map. Without a name, the mode or the session chooses the map.
