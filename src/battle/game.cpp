@@ -8,6 +8,7 @@
 #include "battle/board/bounds_overlay.h"
 #include "battle/board/grid.h"
 #include "battle/board/input.h"
+#include "battle/board/player_input.h"
 #include "battle/board/scene.h"
 #include "battle/board/screen_log.h"
 #include "battle/game_mode.h"

@@ -1,4 +1,5 @@
 #include "battle/board/input.h"
+#include "battle/board/player_input.h"
 
 #include "battle_fixture.h"
 #include "runtime/shape.h"
@@ -21,7 +22,7 @@ struct InputTest : BattleTest {
       [this](double) {
         wasPressed = game->input.mousePressed;
         wasReleased = game->input.mouseReleased;
-        wasDigitPressed = game->input.pressed("digits");
+        wasDigitPressed = game->input.keys.pressed("digits");
       },
       /*priority=*/1);
 
@@ -118,34 +119,34 @@ TEST(TwoFingers, twoFingerGesturesStartWhereTheFingersTouch) {
 
 TEST_F(InputTest, groupOfKeysReportsAnyOfItsKeys) {
   listenToKeys();
-  input().define("digits", {'1', '2'});
+  input().keys.define("digits", {'1', '2'});
 
   application.stage.pressKey('2');
   runFrame();
   EXPECT_TRUE(wasDigitPressed);
-  EXPECT_TRUE(input().check("digits")) << "one of these keys is held";
-  EXPECT_FALSE(input().check('1'));
-  EXPECT_FALSE(input().check("letters")) << "there is no such group";
+  EXPECT_TRUE(input().keys.check("digits")) << "one of these keys is held";
+  EXPECT_FALSE(input().keys.check('1'));
+  EXPECT_FALSE(input().keys.check("letters")) << "there is no such group";
 
   runFrame();
   EXPECT_FALSE(wasDigitPressed) << "a press should only be reported for one frame";
-  EXPECT_TRUE(input().check("digits")) << "the key is still held";
+  EXPECT_TRUE(input().keys.check("digits")) << "the key is still held";
 }
 
 TEST_F(InputTest, heldKeysCanBeForgotten) {
   listenToKeys();
   application.stage.pressKey('2');
   runFrame();
-  EXPECT_TRUE(input().check(anyKey));
-  input().clear();
-  EXPECT_FALSE(input().check(anyKey));
+  EXPECT_TRUE(input().keys.check(anyKey));
+  input().keys.clear();
+  EXPECT_FALSE(input().keys.check(anyKey));
 }
 
 TEST_F(InputTest, keysWithCodesAbove255AreIgnored) {
   listenToKeys();
   application.stage.pressKey(300);
   runFrame();
-  EXPECT_FALSE(input().check(anyKey));
+  EXPECT_FALSE(input().keys.check(anyKey));
 }
 
 TEST_F(InputTest, pressOnAnObjectAboveTheBattleIsIgnored) {

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "battle/board/input.h"
+#include "battle/board/player_input.h"
 #include "battle/colors.h"
 #include "battle/game.h"
 

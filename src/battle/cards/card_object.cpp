@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "battle/board/input.h"
+#include "battle/board/player_input.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
 #include "battle/game.h"

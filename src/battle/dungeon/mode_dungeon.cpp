@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "battle/board/grid.h"
-#include "battle/board/input.h"
+#include "battle/board/player_input.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
 #include "battle/dungeon/rooms/next_room.h"

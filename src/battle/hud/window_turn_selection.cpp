@@ -85,7 +85,7 @@ void WindowTurnSelection::SetTurnSide(int side) {
 void WindowTurnSelection::ChooseByKey() {
   for (int side : {0, 1}) {
     const int key = '1' + side;
-    if (!game.input.pressed(key)) continue;
+    if (!game.input.keys.pressed(key)) continue;
     if (game.sendToPeer) {
       game.sendToPeer("COMMAND*T*" + std::to_string(side));  // the relay sends it to both players' games
     } else {

@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-#include "battle/board/input.h"
+#include "battle/board/player_input.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"

@@ -1,6 +1,6 @@
 #include "battle/modes/mode_duel.h"
 
-#include "battle/board/input.h"
+#include "battle/board/player_input.h"
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object.h"
