@@ -21,7 +21,6 @@
 #include "battle/user.h"
 #include "bridge/battle_kinds.h"
 #include "bridge/battle_module.h"
-#include "bridge/card_atlas_builder.h"
 #include "runtime/keys.h"
 #include "runtime/prng.h"
 
@@ -40,14 +39,6 @@ bridge::CardCounts countCards(const std::vector<std::string>& deck,
   for (const std::string& id : deck) bridge::add(counts, id);
   for (const std::string& id : hand) bridge::add(counts, id);
   return counts;
-}
-
-bool containsAll(const runtime::TextureAtlas& atlas, const std::vector<std::string>& pictureNames) {
-  for (const std::string& name : pictureNames) {
-    const bool isContained = atlas.get(name) != nullptr;
-    if (!isContained) return false;
-  }
-  return true;
 }
 
 // Keeps the lobby from receiving the key. A phone's back key doesn't close the program then either.
@@ -157,8 +148,7 @@ void Main::ReadCards() {
 // Fills both decks, packs the pictures of their cards into atlases, and starts the battle.
 void Main::SetDecks() {
   const bridge::Session& session = game_->session;
-  PrepareSides();
-  const auto [playersCards, enemysCards] = CardsOfBothSides();
+  const auto [playersCards, enemysCards] = DealCards();
   CardPictures pictures(*game_);  // collects the names of the pictures that the battle needs
   FillDeck(game_->user, playersCards, /*source=*/"my_cards", pictures);
   FillDeck(game_->enemy, enemysCards, /*source=*/"enemy_cards", pictures);
@@ -171,22 +161,13 @@ void Main::SetDecks() {
   }
 
   const bool needsPictures = game_->current != bridge::mode::REFEREE;  // which has no screen
-  if (needsPictures) SetAtlases(pictures);
+  if (needsPictures) pictures.PackAtlases(cache_);
   StartBattle();
 }
 
-// Packs the pictures of the cards into two atlases, or reuses those of an earlier battle.
-void Main::SetAtlases(const CardPictures& pictures) {
-  const std::vector<std::string>& unitsAndWeapons = pictures.ATLAS_CLASSES_CARDS_UW;
-  const std::vector<std::string>& spellsAndSpecials = pictures.ATLAS_CLASSES_CARDS_DC;
-  cache_.unitAtlas = ReuseOrPackAtlas(unitsAndWeapons, cache_.unitAtlas);
-  cache_.spellAtlas = ReuseOrPackAtlas(spellsAndSpecials, cache_.spellAtlas);
-  game_->CACHE.unitAtlas = cache_.unitAtlas;
-  game_->CACHE.spellAtlas = cache_.spellAtlas;
-}
-
-// Sets the active skills and upgrades ("grinds") of both sides, and hands that aren't from the session.
-void Main::PrepareSides() {
+// Sets the players of both sides, and hands that aren't from the session. Returns the cards of the player and
+// of the enemy, including those in their hands.
+std::array<bridge::CardCounts, 2> Main::DealCards() {
   const bridge::Session& session = game_->session;
   User& user = game_->user;
   User& enemy = game_->enemy;
@@ -194,33 +175,25 @@ void Main::PrepareSides() {
   enemy.ImproveCards(session.enemy_grinds, session.enemy_skilled_units);
   if (deal_) {  // by the developers' harness
     TakeDeal(*deal_);
-  } else if (game_->traits().has(REPLAYED)) {
-    user.TakePlayerOfReplay();
-    enemy.TakePlayerOfReplay();
-  } else if (game_->current == bridge::mode::DUNGEON) {
-    user.SetHand(Dungeon::heroes());
-    enemy.SetHand({});  // stays empty
-  }
-}
-
-// Returns the cards of the player and of the enemy, including those in their hands.
-std::array<bridge::CardCounts, 2> Main::CardsOfBothSides() const {
-  if (deal_) {  // by the developers' harness
     const auto& [player, opponent] = deal_->cards;
     return {countCards(player.deck, player.hand), countCards(opponent.deck, opponent.hand)};
   }
   if (game_->traits().has(REPLAYED)) {
+    user.TakePlayerOfReplay();
+    enemy.TakePlayerOfReplay();
     const auto& [player, opponent] = game_->replay.players;
     return {countCards(player.drawn, player.hand), countCards(opponent.drawn, opponent.hand)};
   }
   if (game_->current == bridge::mode::DUNGEON) {
+    user.SetHand(Dungeon::heroes());
+    enemy.SetHand({});  // stays empty
     return {countCards(Dungeon::heroes()), countCards(Dungeon::enemies())};
   }
   if (game_->isTutorial()) {
     return {countCards({"w_yellow_catpaw", "c_yellow_imp", "c_yellow_imp", "d_yellow_spark"}),
             countCards({"c_red_pirate", "c_red_duelist", "sp_yellow_deathcall"})};
   }
-  return {game_->session.my_cards, game_->session.enemy_cards};
+  return {session.my_cards, session.enemy_cards};
 }
 
 // Adds the cards to a side's deck, and their pictures to `pictures`. `source` names the list of cards in the
@@ -240,17 +213,6 @@ void Main::FillDeck(User& player, const bridge::CardCounts& counts, const char* 
       pictures.add(*card);
     }
   }
-}
-
-// Packs the pictures into an atlas, unless the atlas of an earlier battle already contains them all.
-std::shared_ptr<const runtime::TextureAtlas> Main::ReuseOrPackAtlas(
-    const std::vector<std::string>& names,
-    const std::shared_ptr<const runtime::TextureAtlas>& earlierAtlas) const {
-  if (earlierAtlas && containsAll(*earlierAtlas, names)) return earlierAtlas;
-
-  std::vector<bridge::AtlasPicture> pictures;
-  for (const std::string& name : names) pictures.push_back({name, game_->GetAssetClass(name)});
-  return bridge::CardAtlasBuilder::fromPictureEntries(pictures, game_->session.useMipmapping);
 }
 
 // The last step: shows the battle.

@@ -40,14 +40,9 @@ class Main {
 
   void EnqueueMissingFiles();
   void Connect();
-  void PrepareSides();
-  std::array<bridge::CardCounts, 2> CardsOfBothSides() const;
+  std::array<bridge::CardCounts, 2> DealCards();
   void TakeDeal(const Deal& deal);
   void FillDeck(User& player, const bridge::CardCounts& counts, const char* source, CardPictures& pictures);
-  void SetAtlases(const CardPictures& pictures);
-  std::shared_ptr<const runtime::TextureAtlas> ReuseOrPackAtlas(
-      const std::vector<std::string>& names,
-      const std::shared_ptr<const runtime::TextureAtlas>& earlierAtlas) const;
   void WatchBackKey();
 
   const std::shared_ptr<Game> game_;

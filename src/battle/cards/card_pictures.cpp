@@ -3,6 +3,7 @@
 #include "battle/card_info.h"
 #include "battle/game.h"
 #include "battle/mode_traits.h"
+#include "bridge/card_atlas_builder.h"
 #include "runtime/lists.h"
 
 namespace battle {
@@ -53,9 +54,17 @@ void append(Names& names, const char* const (&added)[count]) {
   names.insert(names.end(), std::begin(added), std::end(added));
 }
 
+bool containsAll(const runtime::TextureAtlas& atlas, const std::vector<std::string>& pictureNames) {
+  for (const std::string& name : pictureNames) {
+    const bool isContained = atlas.get(name) != nullptr;
+    if (!isContained) return false;
+  }
+  return true;
+}
+
 }  // namespace
 
-CardPictures::CardPictures(const Game& game) : game_(game) {
+CardPictures::CardPictures(Game& game) : game_(game) {
   // The names of the pictures that the two atlases will contain
   Names& forUnitsAndWeapons = ATLAS_CLASSES_CARDS_UW;
   Names& forSpellsAndSpecials = ATLAS_CLASSES_CARDS_DC;
@@ -93,6 +102,21 @@ void CardPictures::add(const CardInfo& card) {
 void CardPictures::addPicture(const std::string& name, bool isUnitOrWeapon) {
   Names& atlas = isUnitOrWeapon ? ATLAS_CLASSES_CARDS_UW : ATLAS_CLASSES_CARDS_DC;
   runtime::addOnce(atlas, name);
+}
+
+void CardPictures::PackAtlases(bridge::BattleAssets& cache) const {
+  cache.unitAtlas = ReuseOrPackAtlas(ATLAS_CLASSES_CARDS_UW, cache.unitAtlas);
+  cache.spellAtlas = ReuseOrPackAtlas(ATLAS_CLASSES_CARDS_DC, cache.spellAtlas);
+  game_.CACHE.unitAtlas = cache.unitAtlas;
+  game_.CACHE.spellAtlas = cache.spellAtlas;
+}
+
+CardPictures::Atlas CardPictures::ReuseOrPackAtlas(const Names& names, const Atlas& earlierAtlas) const {
+  if (earlierAtlas && containsAll(*earlierAtlas, names)) return earlierAtlas;
+
+  std::vector<bridge::AtlasPicture> pictures;
+  for (const std::string& name : names) pictures.push_back({name, game_.GetAssetClass(name)});
+  return bridge::CardAtlasBuilder::fromPictureEntries(pictures, game_.session.useMipmapping);
 }
 
 }  // namespace battle

@@ -1,8 +1,10 @@
-// Lists the pictures for the battle's two card atlases.
+// Collects the pictures that the battle's cards need, and packs them into two atlases.
 #pragma once
 
 #include <string>
 #include <vector>
+
+#include "bridge/battle_assets.h"
 
 namespace battle {
 
@@ -11,17 +13,22 @@ class Game;
 
 class CardPictures {
  public:
-  explicit CardPictures(const Game& game);  // starts with the pictures that every battle needs
-  void add(const CardInfo& card);           // adds the card's picture and others that it needs
-
-  // Each name once, in the order in which it was first needed
-  std::vector<std::string> ATLAS_CLASSES_CARDS_UW;  // units and weapons
-  std::vector<std::string> ATLAS_CLASSES_CARDS_DC;  // spells and special cards
+  explicit CardPictures(Game& game);  // starts with the pictures that every battle needs
+  void add(const CardInfo& card);     // adds the card's picture and others that it needs
+  // Sets the game's atlases. Reuses those of an earlier battle in `cache` if they contain all pictures, or
+  // else replaces them there.
+  void PackAtlases(bridge::BattleAssets& cache) const;
 
  private:
+  using Names = std::vector<std::string>;
+  using Atlas = std::shared_ptr<const runtime::TextureAtlas>;
   void addPicture(const std::string& name, bool isUnitOrWeapon);
+  Atlas ReuseOrPackAtlas(const Names& names, const Atlas& earlierAtlas) const;
 
-  const Game& game_;
+  Game& game_;
+  // Each name once, in the order in which it was first needed
+  Names ATLAS_CLASSES_CARDS_UW;  // units and weapons
+  Names ATLAS_CLASSES_CARDS_DC;  // spells and special cards
 };
 
 }  // namespace battle
