@@ -7,10 +7,6 @@
 
 #include "runtime/record.h"
 
-namespace bridge {
-struct Session;
-}
-
 namespace battle {
 
 class CheckedReader {
@@ -29,7 +25,6 @@ class CheckedReader {
   std::string source_;
 };
 
-constexpr int mostHealth = 999, mostUpgrade = 999;
-void checkSession(const bridge::Session& session);
+constexpr int mostHealth = 999, mostUpgrade = 999;  // the largest values that are accepted
 
 }  // namespace battle

@@ -9,7 +9,6 @@
 
 #include "battle/card_info.h"
 #include "battle/cards/card_pictures.h"
-#include "battle/checked_reader.h"
 #include "battle/dungeon/dungeon.h"
 #include "battle/game.h"
 #include "battle/harness/server_emulator.h"
@@ -18,6 +17,7 @@
 #include "battle/hud/window_tools.h"
 #include "battle/mode_traits.h"
 #include "battle/replay_data.h"
+#include "battle/session_check.h"
 #include "battle/user.h"
 #include "bridge/battle_kinds.h"
 #include "bridge/battle_module.h"
