@@ -12,6 +12,7 @@
 #include "battle/done.h"
 #include "battle/fmath.h"
 #include "battle/lobby.h"
+#include "battle/random_numbers.h"
 #include "runtime/application.h"
 #include "runtime/font.h"
 #include "runtime/texture.h"
@@ -100,7 +101,7 @@ class Game : public runtime::Container {
   std::unique_ptr<Mode> mode;
   // Random numbers for the rules only, because both players' games must draw the same ones.
   std::unique_ptr<runtime::PRNG> prng;
-  FMath random;            // random numbers for everything except rules
+  RandomNumbers random;    // for everything except rules
   runtime::Events events;  // sends the events whose names begin with EVENT_
 
   User& side(int team) { return team == 0 ? user : enemy; }

@@ -3,7 +3,9 @@
 #include <cmath>
 #include <map>
 
+#include "battle/angle_table.h"
 #include "battle/fmath.h"
+#include "battle/random_numbers.h"
 
 namespace battle {
 namespace {
@@ -12,10 +14,10 @@ namespace {
 // to 1 or 2.
 TEST(Chance, randomIntDrawsItsBoundsHalfAsOftenAsOtherNumbers) {
   runtime::Random source(/*seed=*/1);
-  FMath math(source);
+  RandomNumbers random(source);
   constexpr int draws = 60000;
   std::map<int, int> counts;  // how often each number was drawn
-  for (int i = 0; i < draws; ++i) ++counts[math.RandomInt(/*max=*/3)];
+  for (int i = 0; i < draws; ++i) ++counts[random.RandomInt(/*max=*/3)];
 
   const std::map<int, double> expectedShares = {{0, 1 / 6.0}, {1, 1 / 3.0}, {2, 1 / 3.0}, {3, 1 / 6.0}};
   for (const auto& [number, expectedShare] : expectedShares) {
@@ -27,9 +29,9 @@ TEST(Chance, randomIntDrawsItsBoundsHalfAsOftenAsOtherNumbers) {
 
 TEST(Chance, randomIndexOfAnEmptyListIsMinusOne) {
   runtime::Random source(/*seed=*/1);
-  FMath math(source);
-  EXPECT_EQ(math.RandomIndex(/*size=*/0), -1);
-  EXPECT_EQ(math.RandomIndex(/*size=*/1), 0);
+  RandomNumbers random(source);
+  EXPECT_EQ(random.RandomIndex(/*size=*/0), -1);
+  EXPECT_EQ(random.RandomIndex(/*size=*/1), 0);
 }
 
 // The tables contain sines and cosines in steps of 0.01.

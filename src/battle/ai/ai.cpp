@@ -72,7 +72,7 @@ void AI::Move(const Placement& move) {
 
 // Returns how long a bot pretends to think, in milliseconds. This depends on the time limit for a turn.
 int AI::thinkingTime(bool hasIdea) const {
-  FMath& random = game_.random;
+  RandomNumbers& random = game_.random;
   const double timeLimit = game_.session.turn_timeout * 1000.0;
   const int shortest = 2000;
   const int medium = static_cast<int>(0.058333 * timeLimit);  // 3.5 of 60 seconds

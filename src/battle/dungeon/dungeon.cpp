@@ -5,7 +5,7 @@
 
 #include "battle/card_info.h"
 #include "battle/checked_reader.h"
-#include "battle/fmath.h"
+#include "battle/random_numbers.h"
 #include "runtime/lists.h"
 
 namespace battle {
@@ -147,7 +147,7 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
   if (value("heroes").is_array()) classesAvailable = classesOfElements(value("heroes"));
 }
 
-runtime::RecordPtr Dungeon::RandomConfiguration(FMath& random) {
+runtime::RecordPtr Dungeon::RandomConfiguration(RandomNumbers& random) {
   const int tierIndex = random.RandomIndex(bossesStats.size());
   const std::array<DungeonStat, 4>& tier = bossesStats[tierIndex];
   const int bossClass = random.RandomIndex(tier.size());

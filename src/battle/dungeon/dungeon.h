@@ -15,7 +15,7 @@ class Log;
 namespace battle {
 
 class Cards;
-class FMath;
+class RandomNumbers;
 
 // Classes of heroes and enemies. Knights can block hits, and assassins can evade them. The heroes' classes
 // belong to the elements fire, water, earth and air, in this order.
@@ -38,7 +38,7 @@ class Dungeon {
   // Throws std::runtime_error if a value is invalid. An unknown boss is logged and ignored.
   Dungeon(const runtime::Record& configuration, const Cards& cards, runtime::Log& log);
   // Draws a configuration for a run that the lobby hasn't configured.
-  static runtime::RecordPtr RandomConfiguration(FMath& random);
+  static runtime::RecordPtr RandomConfiguration(RandomNumbers& random);
 
   // Rooms and conditions of the run
   std::string bossName;  // empty: there is no boss

@@ -197,7 +197,7 @@ class Thunderball : public Aura {
  private:
   // Shows the bolt one time in 20, always in another direction and size.
   void Flicker(runtime::Image& bolt) {
-    FMath& random = game.random;
+    RandomNumbers& random = game.random;
     const auto randomSize = [&random] {
       return random.between(0.1, 0.5) * random.RandomSign();  // negative sizes mirror the bolt
     };

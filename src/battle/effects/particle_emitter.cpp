@@ -4,6 +4,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
+#include "battle/angle_table.h"
 #include "runtime/canvas.h"
 #include "runtime/record.h"
 

@@ -241,7 +241,7 @@ class Star {
   }
 
   // Lets the star shoot out of an explosion, in a random direction.
-  void Launch(Point explosion, FMath& random) {
+  void Launch(Point explosion, RandomNumbers& random) {
     life_ = random.wholeBetween(30, 40);
     segmentLife_ = std::floor(life_ / 2);
     const double wayX = random.between(-1, 1);
@@ -263,7 +263,7 @@ class Star {
   }
 
   // Called in each frame. Moves the star, which twinkles, and its trail.
-  void Update(double seconds, FMath& random) {
+  void Update(double seconds, RandomNumbers& random) {
     const double steps = fireworkStepsPerSecond * seconds;
     life_ -= steps;
     head_->visible = life_ > 0;

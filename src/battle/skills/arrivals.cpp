@@ -139,7 +139,7 @@ void growBySpellRoom(CardObjectUnit& unit, const SkillRow& settings) {
 
 // Ten coins appear on the unit, and fly to the screen corner of its side.
 void showCoins(CardObjectUnit& unit, const SkillRow&) {
-  FMath& random = unit.game.random;
+  RandomNumbers& random = unit.game.random;
   constexpr int greatestDistance = 36;  // of a coin from the unit's centre, on each axis
   const auto randomDistance = [&] { return random.RandomInt(greatestDistance) * random.RandomSign(); };
   constexpr int coins = 10;

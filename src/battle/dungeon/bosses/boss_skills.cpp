@@ -273,7 +273,7 @@ void Sentinel(DungeonEnemy& boss, DungeonHero& hero) {
   if (!isBelowHalfHealth(boss) || hasUsedSkill) return;
   boss.skillSince = boss.room.mode.turn;
 
-  FMath& random = boss.game.random;
+  RandomNumbers& random = boss.game.random;
   const auto randomOffset = [&random] {
     const int distance = random.RandomInt(100);  // pixels
     const int direction = random.RandomSign();
@@ -362,7 +362,7 @@ void Phoenix(DungeonEnemy& boss, DungeonHero&) {
 void JumpToHazard(DungeonEnemy& boss, DungeonHero& hero) {
   const std::vector<runtime::Point>& hazards = boss.room.dungeonDebuffs();
   if (hazards.empty()) return;
-  FMath& random = boss.game.random;
+  RandomNumbers& random = boss.game.random;
   const runtime::Point hazard = hazards[random.RandomIndex(hazards.size())];
   const std::vector<CardCell*> cells = boss.room.freeCellsWithin(1, hazard);
   if (cells.empty()) return;

@@ -161,7 +161,7 @@ void AddVapour(Game& game, const RoomObject& tile) {
 // Adds a bit of dust with a random place, size and colour.
 void AddDustOnFloor(Game& game) {
   constexpr int farthest = 2500;  // pixels from the origin, on each axis
-  FMath& random = game.random;
+  RandomNumbers& random = game.random;
   auto& dust = game.scene.groundContainer->make<runtime::Image>(game.texture("dung_dust")).center();
   const double scale = random.wholeBetween(3.5, 5);  // 4, or half as often 5
   dust.x = random.wholeBetween(-farthest, farthest);
