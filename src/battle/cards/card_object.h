@@ -5,8 +5,8 @@
 #include <set>
 #include <string>
 
-#include "battle/board/ui_button.h"
 #include "battle/cards/card_look.h"
+#include "battle/cards/moving_button.h"
 #include "battle/done.h"
 
 namespace battle {
@@ -35,9 +35,7 @@ struct CardPlay {
   std::function<void()> useCallback = {};  // called when the card arrives at its target
 };
 
-enum class Movement { steady, smooth };  // `smooth` slows down towards the destination
-
-class CardObject : public UIButton {
+class CardObject : public MovingButton {
  public:
   CardObject(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
   ~CardObject() override;
@@ -77,13 +75,9 @@ class CardObject : public UIButton {
   // Plays the card: subclasses move it to its target.
   virtual void Use(CardCell* targetCell, const CardPlay& play = {});
 
-  // Movement. While the card is moving, SetDestination does nothing, except in raids.
+  // Starts a movement. While the card is moving, this does nothing, except in raids.
   void SetDestination(double x, double y, Movement movement = Movement::steady,
                       std::function<void()> onArrival = {});
-  void Redirect(runtime::Point place);  // changes the destination of a moving card
-  void StopMove();                      // moves the card to its destination at once
-  bool isMoving() const { return isMoving_; }
-  double movementSpeed = 5000;  // pixels a second
   // Moves the card from its hand or layer to another layer. Its position on the screen doesn't change.
   void MoveToLayer(runtime::Container& layer, const CardPlay& play = {});
 
@@ -126,17 +120,10 @@ class CardObject : public UIButton {
  private:
   void ReadValuesAndSkill();
   void AddFlash();
-  void AimAt(runtime::Point destination);
-  void Move(double seconds);
   void UpdateLongPress(double seconds);
   void UpdateFlash(double seconds);
 
   std::set<std::string> actions_;
-  bool isMoving_ = false;
-  Movement movement_ = Movement::steady;
-  runtime::Point destination_;
-  runtime::Point direction_;  // from the start to the destination, with length 1
-  std::function<void()> onArrival_;
   double heldSeconds_ = 0;  // since the card was pressed
   runtime::Container* cover_ = nullptr;
   runtime::Image* flash_ = nullptr;              // a light over the player's cards, shown by Glow

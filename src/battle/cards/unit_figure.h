@@ -32,9 +32,8 @@ class UnitFigure : public CardObject {
   // Looks
   virtual void CreateEnemyGlow();
   void RemoveEnemyGlow();
-  void WeaponSelectorTarget(
-      bool show);     // shows or hides the mark of a unit that can take the selected weapon
-  void Desaturate();  // makes the frame grey
+  void WeaponSelectorTarget(bool show);  // shows or hides the mark of a unit that can take a weapon
+  void Desaturate();                     // makes the frame grey
   bool isShaking = false;
   runtime::Container* effectsContainer = nullptr;
   runtime::Container* markersContainer = nullptr;
