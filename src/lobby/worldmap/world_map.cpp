@@ -3,17 +3,15 @@
 #include <algorithm>
 #include <bitset>
 #include <cmath>
-#include <nlohmann/json.hpp>
-#include <numbers>
-#include <stdexcept>
 
 #include "core/predictive_randomness_selector.h"
+#include "lobby/worldmap/clan_war_field.h"
 #include "lobby/worldmap/tiles.h"
 #include "runtime/log.h"
 
 namespace lobby {
 
-using core::Cell, core::CellWord, runtime::member, runtime::Record, runtime::toText;
+using core::Cell, core::CellWord;
 
 WorldMap::WorldMap(const core::GameClock& clock) : clock_(clock) {
   slots_to_overwrite_.fill(NO_SLOT);
@@ -53,7 +51,7 @@ void WorldMap::fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances
   extra_chances_ = extra_chances;
   flushStorageQueue();  // also empties `slots_to_overwrite_`, which is filled below
   encounter_slots_.fill(NO_SLOT);
-  generateLand(tile_seed);
+  cells_ = generateLand(tile_seed);
   placeCastle();
 
   // The server stores changed cells in numbered slots. Each contains one word: a cell and its coordinates.
@@ -68,57 +66,6 @@ void WorldMap::fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances
     if (!isKnownCell(cell)) continue;
     cells_[index] = CellWord::cell(word);
     if (cell.content == Cell::CONTENT_ENCOUNTER) encounter_slots_[index] = slot;  // needed to use it up
-  }
-}
-
-// The directions in which the four lands are from the castle, by Cell::Setting
-using LandDirections = std::array<runtime::Point, Cell::SETTING_NUM>;
-
-// Returns the direction from the castle in which each of the four lands lies: the diagonals, rotated by 30
-// degrees.
-static LandDirections landDirections() {
-  constexpr double angle = std::numbers::pi / 6;
-  constexpr LandDirections diagonals{{{-1, -1}, {-1, 1}, {1, 1}, {1, -1}}};
-  LandDirections directions;
-  for (std::size_t land = 0; land < diagonals.size(); ++land) {
-    const double x = diagonals[land].x / std::numbers::sqrt2;  // gives the diagonal the length 1
-    const double y = diagonals[land].y / std::numbers::sqrt2;
-    const double rotated_x = x * std::cos(angle) - y * std::sin(angle);
-    const double rotated_y = x * std::sin(angle) + y * std::cos(angle);
-    directions[land] = {rotated_x, rotated_y};
-  }
-  return directions;
-}
-
-// Returns the land to which a cell belongs: the one in whose direction it is the farthest from the castle.
-// `x` and `y` are relative to the castle.
-static std::uint32_t landAt(int x, int y, const LandDirections& directions) {
-  std::uint32_t farthest_land = 0;  // the first one if there are several
-  double farthest = -std::numeric_limits<double>::infinity();
-  for (std::uint32_t land = 0; land < directions.size(); ++land) {
-    const double distance = x * directions[land].x + y * directions[land].y;  // along the land's direction
-    if (distance > farthest) {
-      farthest = distance;
-      farthest_land = land;
-    }
-  }
-  return farthest_land;
-}
-
-// Fills the map with random tiles. The same seed always gives the same map.
-void WorldMap::generateLand(std::uint32_t tile_seed) {
-  if (tile_seed == 0) tile_seed = 65536;  // seed 0 would draw nothing but zeros
-  runtime::PRNG rng(tile_seed);
-  const LandDirections directions = landDirections();
-  constexpr int middle = MAX_SIZE / 2;  // where the castle is
-  for (int y = 0; y < MAX_SIZE; ++y) {
-    for (int x = 0; x < MAX_SIZE; ++x) {
-      const std::uint32_t setting = landAt(x - middle, y - middle, directions);
-      const RollTable& tiles = rollTableOf(setting);
-      const std::uint32_t drawn = rng.Exclusive(tiles.size());
-      const Cell cell{.setting_id = setting, .tile_id = tiles[drawn]};
-      cells_[indexOf(x, y)] = cell.storageValue();
-    }
   }
 }
 
@@ -342,100 +289,15 @@ std::uint32_t WorldMap::CountKnownCells(std::span<const std::uint32_t> words,
 
 // Clan wars
 
-namespace {
-
-void throwUnlessValid(bool is_valid, const char* fault) {
-  if (!is_valid) throw std::runtime_error(std::string("the clan war's map is broken: ") + fault);
-}
-
-// Reads a tile number from the editor's file. Throws if it is negative, has a fraction, or contains the
-// editor's flags for rotated tiles.
-std::int64_t tileNumber(const Record& value) {
-  throwUnlessValid(value.is_number_integer(), "a tile's number is missing");
-  const auto number = value.get<std::int64_t>();
-  constexpr std::int64_t lowest_flag = 1 << 28;
-  throwUnlessValid(number >= 0 && number < lowest_flag, "a tile's number is out of range");
-  return number;
-}
-
-// Returns an element of the file's layers or sets of tiles. Throws if there is none.
-const Record& elementOf(const Record& list, std::size_t index) {
-  const bool exists = list.is_array() && index < list.size();
-  throwUnlessValid(exists, "a layer or a set of tiles is missing");
-  return list[index];
-}
-
-// Returns the land to which a set of tiles belongs. The name of its file is that of the land, as in
-// "../tiles/snow.tsx".
-std::uint32_t settingOf(const std::string& tileset_file) {
-  const std::size_t slash = tileset_file.rfind('/');
-  const std::size_t dot = tileset_file.rfind('.');
-  const bool has_name = slash != std::string::npos && dot != std::string::npos && dot > slash;
-  throwUnlessValid(has_name, "its land has no name");
-
-  const std::size_t start = slash + 1;
-  const std::string name = tileset_file.substr(start, dot - start);
-  for (std::uint32_t setting = 0; setting < setting_lands.size(); ++setting) {
-    if (setting_lands[setting] == name) return setting;
+void WorldMap::fillupUsingMapFile(const runtime::Record& raw) {
+  const ClanWarField field = readClanWarField(raw);  // throws before anything has changed
+  size_ = field.size;
+  for (int y = 0; y < size_; ++y) {
+    for (int x = 0; x < size_; ++x) {
+      const Cell& cell = field.cells[y * size_ + x];
+      cells_[indexOf(x, y)] = cell.storageValue();
+    }
   }
-  return Cell::SETTING_SAND;  // for unknown names
-}
-
-// Returns our id of a tile from its position in the editor's set.
-std::uint32_t tileIdOf(std::uint32_t setting, std::int64_t position_in_set) {
-  std::int64_t tile_id = position_in_set;
-  // The editor's set of sand tiles lacks our first one, end_of_map_tile. So it begins with our second one.
-  if (setting == Cell::SETTING_SAND) tile_id += end_of_map_tile + 1;
-  const bool exists = position_in_set >= 0 && tile_id < std::ssize(tilesOf(setting));
-  throwUnlessValid(exists, "a tile is unknown");
-  return static_cast<std::uint32_t>(tile_id);
-}
-
-// Returns the numbers of a layer, one for each cell of the map, row by row.
-const Record& layerNumbers(const Record& raw, std::size_t layer, std::int64_t num_cells) {
-  const Record& numbers = member(elementOf(member(raw, "layers"), layer), "data");
-  const bool is_complete = numbers.is_array() && std::ssize(numbers) == num_cells;
-  throwUnlessValid(is_complete, "a layer has gaps");
-  return numbers;
-}
-
-// `mark` is the position of the cell's mark in the editor's set of marks.
-Cell fieldCell(std::uint32_t setting, std::uint32_t tile_id, std::int64_t mark) {
-  Cell cell{.setting_id = setting, .tile_id = tile_id};
-  const bool is_passable = tilesOf(setting)[tile_id].passable;
-  cell.state = is_passable ? Cell::STATE_CLANWAR_PASSABLE : Cell::STATE_CLANWAR_UNPASSABLE;
-  constexpr std::int64_t shield_mark = 2;
-  if (mark == shield_mark) cell.encounter = Cell::ENCOUNTER_CHEST;  // drawn as a shield in clan wars
-  return cell;
-}
-
-}  // namespace
-
-void WorldMap::fillupUsingMapFile(const Record& raw) {
-  const std::int64_t size = tileNumber(member(raw, "width"));
-  const std::int64_t height = tileNumber(member(raw, "height"));
-  throwUnlessValid(size == height, "it isn't square");
-  throwUnlessValid(size > 0 && size <= MAX_SIZE, "its size is out of range");
-
-  // The first set contains the tiles of the land, the second one marks for cells. Each has a layer. A number
-  // in a layer is the tile's position in its set, plus the number of the set's first tile.
-  const Record& tilesets = member(raw, "tilesets");
-  const Record& tileset = elementOf(tilesets, 0);
-  const std::uint32_t setting = settingOf(toText(member(tileset, "source")));
-  const std::int64_t first_tile = tileNumber(member(tileset, "firstgid"));
-  const std::int64_t first_mark = tileNumber(member(elementOf(tilesets, 1), "firstgid"));
-  const Record& tiles = layerNumbers(raw, /*layer=*/0, size * size);
-  const Record& marks = layerNumbers(raw, /*layer=*/1, size * size);
-
-  Cells cells = cells_;  // a copy, since a broken file must change nothing
-  for (std::int64_t i = 0; i < size * size; ++i) {
-    const std::uint32_t tile_id = tileIdOf(setting, tileNumber(tiles[i]) - first_tile);
-    const std::int64_t mark = tileNumber(marks[i]) - first_mark;
-    const Cell cell = fieldCell(setting, tile_id, mark);
-    cells[indexOf(/*x=*/i % size, /*y=*/i / size)] = cell.storageValue();
-  }
-  cells_ = cells;
-  size_ = static_cast<int>(size);
 }
 
 }  // namespace lobby

@@ -14,6 +14,7 @@
 
 #include "core/cell.h"
 #include "core/game_clock.h"
+#include "lobby/worldmap/land.h"
 #include "lobby/worldmap/places.h"
 #include "runtime/prng.h"
 #include "runtime/record.h"
@@ -80,10 +81,9 @@ class WorldMap {
                                        std::vector<std::uint32_t>* cells = nullptr);
 
  private:
-  using Cells = std::array<std::uint32_t, MAX_SIZE * MAX_SIZE>;
+  using Cells = LandCells;
 
   static std::size_t indexOf(int x, int y) { return static_cast<std::size_t>(y) * MAX_SIZE + x; }
-  void generateLand(std::uint32_t tile_seed);
   void placeCastle();
   void setState(int x, int y, std::uint32_t state);
   void openNeighbors(int x, int y, core::Cell::State state);
