@@ -96,7 +96,7 @@ TEST_F(ClanWarViews, ChosenClanWarActionGlowsAndOthersCannotBeChosen) {
   const Screen_WorldMap_ClanWar::Actions allButMove{false, true, true};
   screen.fillup(*map, war(), /*action_reward=*/5, allButMove);
 
-  screen.toggleAction(ClanWar::CLANWAR_STATE_DEBUFF);  // the player chooses to weaken an enemy
+  screen.toggleAction(ClanWar::CLANWAR_ACTION_DEBUFF);  // the player chooses to weaken an enemy
   EXPECT_FALSE(move->enabled()) << "the player has moved already";
   EXPECT_EQ(move->alpha, 1) << "its disabled button isn't faded in addition";
   EXPECT_EQ(weaken->filters.size(), 1u) << "the chosen action should glow";
@@ -104,7 +104,7 @@ TEST_F(ClanWarViews, ChosenClanWarActionGlowsAndOthersCannotBeChosen) {
   EXPECT_FALSE(strengthen->touchable) << "another action is chosen";
   EXPECT_LT(strengthen->alpha, 0.5) << "it should be faded";
 
-  screen.toggleAction(ClanWar::CLANWAR_STATE_DEBUFF);
+  screen.toggleAction(ClanWar::CLANWAR_ACTION_DEBUFF);
   EXPECT_EQ(screen.state(), ClanWar::CLANWAR_STATE_NONE) << "a second click deselects the action";
   EXPECT_TRUE(weaken->filters.empty()) << "the action shouldn't glow any more";
 }

@@ -9,11 +9,8 @@
 
 namespace lobby {
 
-// The state of an action is its number plus this value.
+// The screen's mode in which the player chooses an action's target is the action's number plus this value.
 static constexpr std::uint32_t first_action_state = ClanWar::CLANWAR_STATE_MOVE;
-
-// Returns true while the player chooses the target of an action.
-static bool isActionState(ClanWar::State state) { return state >= first_action_state; }
 
 // What the player can do, by ClanWar::State. Past turns have no hint.
 static constexpr core::Text clan_war_hints[] = {
@@ -33,10 +30,10 @@ Screen_WorldMap_ClanWar::Screen_WorldMap_ClanWar(Gui& gui) : Screen(gui, "asset_
   filter_button_glow_->strength = 2;
 }
 
-runtime::Rgb Screen_WorldMap_ClanWar::colorOf(ClanWar::State state) {
+runtime::Rgb Screen_WorldMap_ClanWar::colorOf(ClanWar::Action action) {
   constexpr runtime::Rgb violet = 0xC070FF, green = 0x70F050, yellow = 0xFFD040;
-  if (state == ClanWar::CLANWAR_STATE_DEBUFF) return violet;
-  if (state == ClanWar::CLANWAR_STATE_BUFF) return green;
+  if (action == ClanWar::CLANWAR_ACTION_DEBUFF) return violet;
+  if (action == ClanWar::CLANWAR_ACTION_BUFF) return green;
   return yellow;
 }
 
@@ -51,9 +48,15 @@ void Screen_WorldMap_ClanWar::fillup(DisplayObject& wg_map, const ClanWar& clanw
   setState(ClanWar::CLANWAR_STATE_NONE);
 }
 
-void Screen_WorldMap_ClanWar::toggleAction(ClanWar::State action) {
-  const bool is_selected = action == curr_state_;
-  setState(is_selected ? ClanWar::CLANWAR_STATE_NONE : action);
+std::optional<ClanWar::Action> Screen_WorldMap_ClanWar::chosenAction() const {
+  const bool is_choosing_target = curr_state_ >= first_action_state;
+  if (!is_choosing_target) return std::nullopt;
+  return static_cast<ClanWar::Action>(curr_state_ - first_action_state);
+}
+
+void Screen_WorldMap_ClanWar::toggleAction(ClanWar::Action action) {
+  const bool is_chosen = chosenAction() == action;
+  setState(is_chosen ? ClanWar::CLANWAR_STATE_NONE : static_cast<ClanWar::State>(first_action_state + action));
 }
 
 void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
@@ -65,7 +68,7 @@ void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
   wg_fallen_.visible = false;  // until showFallen is called
   if (!takes_part) return;
 
-  for (std::size_t action = 0; action < action_buttons.size(); ++action) updateActionButton(action);
+  for (std::size_t i = 0; i < action_buttons.size(); ++i) updateActionButton(static_cast<ClanWar::Action>(i));
   const bool is_any_action_left = runtime::holds(*actions_available_, true);
   if (is_any_action_left) {
     lbl_hint.setText(gui.language.tr(clan_war_hints[state]));
@@ -75,14 +78,12 @@ void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
   }
 }
 
-// `action` is a ClanWar::Action. While the player chooses the target of one action, the buttons of the others
-// are pale and can't be clicked.
-void Screen_WorldMap_ClanWar::updateActionButton(std::size_t action) {
+// While the player chooses the target of one action, the buttons of the others are pale and can't be clicked.
+void Screen_WorldMap_ClanWar::updateActionButton(ClanWar::Action action) {
   Button& button = *action_buttons[action];
   const bool is_available = (*actions_available_)[action];
-  const std::size_t state_of_action = first_action_state + action;
-  const bool is_active = curr_state_ == state_of_action;
-  const bool is_other_active = isActionState(curr_state_) && !is_active;
+  const bool is_active = chosenAction() == action;
+  const bool is_other_active = chosenAction() && !is_active;
   const bool is_blocked = is_available && is_other_active;
   button.setEnabled(is_available);
   button.setUnaffectedByInteractions(is_blocked);
@@ -92,7 +93,7 @@ void Screen_WorldMap_ClanWar::updateActionButton(std::size_t action) {
   // The button of the selected action glows.
   std::erase(button.filters, filter_button_glow_);
   if (is_active) {
-    filter_button_glow_->color = colorOf(curr_state_);
+    filter_button_glow_->color = colorOf(action);
     button.filters.push_back(filter_button_glow_);
   }
 }

@@ -25,11 +25,13 @@ class Screen_WorldMap_ClanWar : public Screen {
   bool isMap() const override { return true; }
 
   ClanWar::State state() const { return curr_state_; }
-  void setState(ClanWar::State state);       // selects a mode of the screen
-  void toggleAction(ClanWar::State action);  // selects the action, or ends it if it is the current one
+  void setState(ClanWar::State state);  // selects a mode of the screen
+  // The action whose target the player is choosing; not set in the other modes
+  std::optional<ClanWar::Action> chosenAction() const;
+  void toggleAction(ClanWar::Action action);  // chooses the action, or cancels it if it is the chosen one
   void markDone(ClanWar::Action action);  // call this after an action; the player can then choose another one
   // The colour of an action's button, and of the cells where it can be used
-  static runtime::Rgb colorOf(ClanWar::State state);
+  static runtime::Rgb colorOf(ClanWar::Action action);
 
   void showTurn(std::uint32_t turn, std::uint32_t last);  // `last` is the last turn that has passed
   void hideHistory() { wg_history_.visible = false; }
@@ -49,7 +51,7 @@ class Screen_WorldMap_ClanWar : public Screen {
     TextField& lbl_damage = banner.child("wg_damage.lbl_damage");
   };
 
-  void updateActionButton(std::size_t action);
+  void updateActionButton(ClanWar::Action action);
 
   std::array<Banner, 2> wg_clans_ = children("wg_clan");
   DisplayObject &wg_history_ = child("wg_history"), &wg_actions_ = child("wg_actions"),

@@ -18,6 +18,7 @@ class HexMapWidget : public runtime::Container {
  public:
   void update();  // draws a frame; called once a frame by the code that shows the map
   void enableMouseEvents(bool enable);
+  WorldMap& map() const { return *map_; }  // only after the map has been filled
   void gotoCenter();
   // Scrolls just far enough to show the cell at some distance from the edges. `most_above` limits the cell's
   // distance above the middle of the stage, as a fraction of the height.
