@@ -13,7 +13,9 @@
 #include "lobby/cards/deck_editor.h"
 #include "lobby/clans/clan_altar.h"
 #include "lobby/clans/clan_hall.h"
+#include "lobby/clans/clan_search.h"
 #include "lobby/clans/clan_shop.h"
+#include "lobby/clans/clan_treasury.h"
 #include "lobby/clans/clan_wars.h"
 #include "lobby/clans/membership.h"
 #include "lobby/events/daily_quests.h"
@@ -108,8 +110,10 @@ class Controller {
   StarterPack starter_pack_{client_, store_purchases_};
 
   // Clans
+  ClanSearch clan_search_{client_};
   ClanMembership clan_membership_{client_};
   ClanHall clan_hall_{client_};
+  ClanTreasury clan_treasury_{client_};
   ClanWars clan_wars_{client_, news_};
   ClanShop clan_shop_{client_};
   ClanAltar clan_altar_{client_};

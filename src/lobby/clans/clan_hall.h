@@ -1,12 +1,11 @@
-// The clan hall: its buildings, which the leader builds, and the treasury that pays for them. Opened by
-// `Navigator::showClanHall` and `Navigator::showClanTreasury`.
+// The clan hall with the clan's buildings. The leader builds and upgrades them with coins from the treasury.
+// Opened by `Navigator::showClanHall`.
 #pragma once
 
 #include <functional>
 #include <string>
 
 #include "lobby/purchases.h"
-#include "runtime/done.h"
 #include "runtime/record.h"
 
 namespace lobby {
@@ -41,19 +40,7 @@ class ClanHall {
   void showClanBuilding(const InventoryBuilding& building, const Callback& on_enter);
   void upgrade(const std::string& sku, std::uint32_t price);
   void onUpgradeAnswer(const std::string& sku, const runtime::Record& answer);
-  using PayCallback = std::function<void(const Requests::Price& agreed)>;
-  void ifTreasuryCanPay(std::uint32_t price, const PayCallback& pay, const Callback& on_refused);
   void showClanPurchaseConfirmation(std::uint32_t price, const Purchases::Callback& callback);
-
-  // The treasury
-  void showClanTreasury(const runtime::Done& on_close);
-  void openTreasury(const runtime::Done& on_close);
-  void fillTreasury();
-  void updateTreasury();                                 // once a frame
-  void donate(std::uint32_t pack, std::uint32_t price);  // `pack` is the index of one of the screen's offers
-  void onDonated(std::uint32_t coins, const runtime::Record& answer);
-  void showTreasuryBonus(std::uint32_t coins);
-  void collectPendingHonor();
 
   Client& client_;
 };
