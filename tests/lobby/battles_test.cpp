@@ -3,6 +3,7 @@
 
 #include "bridge/battle_kinds.h"
 #include "gui/developer_console.h"
+#include "lobby/battles/battle_cards.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/duels.h"
 #include "lobby/battles/dungeon_run.h"

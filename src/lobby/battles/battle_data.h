@@ -50,23 +50,11 @@ struct BattleData {
   bridge::Session moduleInput(const GameSession& account, runtime::PRNG& chance, bool on_steam) const;
 };
 
-// Parses the matchmaker's duel message. Throws std::runtime_error that says what is wrong with it.
-BattleData readDuel(const runtime::Record& push);
-
-// Functions that all launchers of battles share
-
 // Returns a battle of the player against the computer, with the default values of this kind, but without
 // cards.
 BattleData battleAgainstComputer(BattleKind kind, const GameSession& session);
-// Adds the player's deck with the levels and skills of its cards, and draws a hand.
-void addOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance);
-// Returns the levels of the deck's cards, which the server calls "grinds".
-CardLevels extract_server_grinds(const GameSession& session, const DeckPreset& deck);
-// Removes a random card from `from` and returns it.
-std::string takeRandomCard(std::vector<std::string>& from, runtime::PRNG& chance);
-constexpr std::size_t hand_size = 6;
-// Draws a hand of three or four units; the other cards are spells and weapons. Cards are only repeated if the
-// deck has fewer than four different units, or fewer than four different other cards.
-std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance);
+
+// Parses the matchmaker's duel message. Throws std::runtime_error that says what is wrong with it.
+BattleData readDuel(const runtime::Record& push);
 
 }  // namespace lobby

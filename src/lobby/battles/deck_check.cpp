@@ -27,4 +27,22 @@ bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()>
   return false;
 }
 
+bool requireAllUnits(Client& client) {
+  const std::uint32_t units = client.session->user.currentDeck().unit_cards_num();
+  if (units == DeckPreset::MAX_UNIT_CARDS) return true;
+
+  const core::Language& language = client.language;
+  const std::string required_units =
+      language.trCount(DeckPreset::MAX_UNIT_CARDS, {"карту", "карты", "карт"},
+                       {"unit card", "unit cards", "unit cards"});  // such as "20 unit cards"
+  const std::string question = language.tr(
+      "Для боя в колоде нужно %1 бойцов, а у вас пока %2. Открыть редактор колоды?",
+      "You need a deck of %1 to fight, and have only %2. Open the Deck Editor?", {required_units, units});
+  const auto on_answer = [&client](bool yes) {
+    if (yes) client.navigator.showDeck(DeckCategory::UNIT, /*on_close=*/{});
+  };
+  client.requests.showConfirmationBox(language.tr("КОЛОДА", "DECK"), question, on_answer);
+  return false;
+}
+
 }  // namespace lobby

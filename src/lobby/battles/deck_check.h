@@ -1,4 +1,5 @@
-// The check before every battle with the player's own deck.
+// The checks before battles with the player's own deck. If cards are missing, they return false, and the
+// player is asked whether to open the deck editor.
 #pragma once
 
 #include <functional>
@@ -7,8 +8,10 @@ namespace lobby {
 
 class Client;
 
-// Returns false if cards are missing; then the player is asked whether to open the deck editor. Callers that
-// have to close a screen first can open the editor themselves in `open_editor`.
+// Before every battle. Callers that have to close a screen first can open the editor themselves in
+// `open_editor`.
 bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()> open_editor = {});
+// Only checks the units. Duels need this first, since its question says how many units are missing.
+bool requireAllUnits(Client& client);
 
 }  // namespace lobby

@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "bridge/battle_kinds.h"
+#include "lobby/battles/battle_cards.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/deck_check.h"
 #include "lobby/battles/missions.h"

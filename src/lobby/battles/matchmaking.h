@@ -1,10 +1,7 @@
 // The search for an opponent of about the same strength.
 #pragma once
 
-#include <functional>
-#include <string>
-#include <vector>
-
+#include "lobby/battles/golden_cards_offer.h"
 #include "runtime/record.h"
 
 namespace lobby {
@@ -18,16 +15,6 @@ class Matchmaking {
   void search();  // searches with a complete deck; otherwise asks the player to complete it
 
  private:
-  bool requireAllUnits();
-  // Offers to add golden cards to the deck, and then begins the search. Returns false if there are none to
-  // offer.
-  bool offerGoldenCards();
-  struct GoldenCards {
-    std::vector<std::string> for_duel;     // those of the deck and the new ones
-    std::vector<std::string> not_in_deck;  // only the new ones
-  };
-  GoldenCards chooseGoldenCards() const;
-  void saveDeckWith(const std::vector<std::string>& cards, std::function<void()> on_saved);
   runtime::Record requestParams() const;
   void enqueue();
   void leaveQueue();
@@ -36,6 +23,7 @@ class Matchmaking {
   bool showBanner();  // returns false if the player gets no banner
 
   Client& client_;
+  GoldenCardsOffer golden_cards_{client_};
   double bot_due_at_ = 0;  // when the server is asked for a bot, in seconds of the game clock
   bool accepts_bot_ = false;
 };

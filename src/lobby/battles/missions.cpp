@@ -1,6 +1,7 @@
 #include "lobby/battles/missions.h"
 
 #include "bridge/battle_kinds.h"
+#include "lobby/battles/battle_cards.h"
 #include "lobby/data/game_session.h"
 #include "lobby/lessons/long_lesson.h"
 #include "platform/static_config.h"

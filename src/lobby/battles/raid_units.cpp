@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "lobby/battles/battle_data.h"
+#include "lobby/battles/battle_cards.h"
 #include "runtime/lists.h"
 
 namespace lobby {

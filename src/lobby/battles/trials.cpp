@@ -1,6 +1,7 @@
 #include "lobby/battles/trials.h"
 
 #include "bridge/battle_kinds.h"
+#include "lobby/battles/battle_cards.h"
 #include "lobby/data/game_session.h"
 
 namespace lobby {
