@@ -19,22 +19,6 @@ static constexpr double almost_discovered = 0.97;  // the known share of a map t
 WorldMapVisit::WorldMapVisit(Client& client) : client_(client) {
   client.navigator.showWorldMap = [this] { showWorldMap(); };
   client.navigator.reenterWorldMap = [this] { reenterWorldMap(); };
-
-  const auto save_changes = [this] {
-    if (worldmap_) reportNewChanges(*worldmap_);
-  };
-  // Called after standby. The player may have used another device since then, so the map may be outdated.
-  const auto doubt_map = [this] {
-    if (map_state_ == MapState::current) map_state_ = MapState::unconfirmed;
-  };
-  // Called after the session has been renewed, which happens if another device was used. `update` then loads
-  // the map again.
-  const auto renew_doubtful_map = [this] {
-    if (worldmap_ && map_state_ == MapState::unconfirmed) map_state_ = MapState::outdated;
-  };
-  deactivation_listener_ = client.application.stage.deactivated.add(save_changes);
-  resume_listener_ = client.loop.resumed.add(doubt_map);
-  renewal_listener_ = client.session_renewed.add(renew_doubtful_map);
 }
 
 // Removing the map from the stage makes it save its settings.
@@ -79,14 +63,6 @@ static std::vector<std::uint32_t> savedCellsIn(const Record& answer) {
   return CellWord::unpack(runtime::toText(text));
 }
 
-// Reads the bosses whose revival the player has paid for, but who haven't been fought yet.
-void WorldMapVisit::readRevivedBosses(const Record& answer) {
-  encounters_.paid_revivals.clear();
-  for (const Record& cell : runtime::member(answer, "revived")) {
-    encounters_.paid_revivals.push_back(runtime::toUnsigned(cell));
-  }
-}
-
 // `reenter`: the player returns from another view, or the map was outdated. Otherwise a visit begins.
 void WorldMapVisit::load(bool reenter) {
   client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = true;
@@ -110,7 +86,7 @@ void WorldMapVisit::showLoadedMap(const Record& answer, bool reenter) {
   std::vector<std::uint32_t> saved_cells;
   try {
     saved_cells = savedCellsIn(answer);
-    readRevivedBosses(answer);
+    encounters_.readRevivedBosses(answer);
   } catch (const std::runtime_error& error) {  // don't save an empty map over the player's own
     client_.application.log.write(std::string("invalid world map: ") + error.what());
     return closeMapLoading(client_);
@@ -123,7 +99,7 @@ void WorldMapVisit::showLoadedMap(const Record& answer, bool reenter) {
   if (is_new_visit && is_almost_discovered) return offerReset(saved_cells);
 
   // Guests, such as goblins, leave the map while the player is in another view.
-  const bool returns_from_view = reenter && map_state_ != MapState::outdated;
+  const bool returns_from_view = reenter && !sync_.isOutdated();
   actually_launch_map(saved_cells, /*can_have_guest=*/!returns_from_view);
 }
 
@@ -151,7 +127,6 @@ void WorldMapVisit::offerReset(const std::vector<std::uint32_t>& saved_cells) {
 
 // Opens the map's screen. `saved_cells` are the cells that the server has stored; a new map has none.
 void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> saved_cells, bool can_have_guest) {
-  map_state_ = MapState::current;  // the server has just sent these cells
   createMap(saved_cells, can_have_guest);
   Screen_WorldMap& screen = client_.screens.get<Screen_WorldMap>();
   setClickHandlers(screen);
@@ -163,7 +138,7 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> saved_cel
       closeMapLoading(client_);
       leave();  // even if the map isn't saved yet, since the request is repeated
     };
-    commit_queue(*worldmap_, close_loading_and_leave);
+    sync_.commit_queue(*sync_.map(), close_loading_and_leave);
   };
   const auto tick = [this, &screen] { update(screen); };
   const auto on_end = [this] { destroyMap(); };
@@ -198,7 +173,7 @@ void WorldMapVisit::createMap(std::span<const std::uint32_t> saved_cells, bool c
   const bool can_ressurect = session.user.ressurectionPointsCap() > 0;
   std::optional<CustomObject> guest_on_map;  // such as a goblin
   if (can_have_guest && guest.find) guest_on_map = guest.find(saved_cells);
-  worldmap_ = wg_map_->fillupBossWorldmap(seed, saved_cells, can_ressurect, guest_on_map);
+  sync_.open(wg_map_->fillupBossWorldmap(seed, saved_cells, can_ressurect, guest_on_map));
   handleTouches();
 }
 
@@ -213,12 +188,8 @@ void WorldMapVisit::handleTouches() {
   wg_map_->discoverable_clicked = [this](int x, int y, const Cell&) { discover(x, y); };
   wg_map_->idle_clicked = [this](const Cell& cell) { explainIdleCell(cell); };
   wg_map_->encounter_touched = [this](const Cell& cell, int x, int y, std::uint32_t slot, bool ressurecting) {
-    const Encounter encounter{cell, x, y, slot, worldmap_};
-    if (ressurecting) {
-      encounters_.ressurectBoss(encounter);
-    } else {
-      encounters_.handleTouch(encounter);
-    }
+    encounters_.handleTouch(
+        {.cell = cell, .x = x, .y = y, .slot = slot, .map = sync_.map(), .ressurected = ressurecting});
   };
 }
 
@@ -237,12 +208,12 @@ void WorldMapVisit::update(Screen_WorldMap& screen) {
   // Sends changes soon, because the player may continue on another device, which ends this session.
   constexpr double pause = 3000;  // milliseconds
   const bool has_paused = client_.application.clock->milliseconds() > explored_at_ + pause;
-  if (has_paused) reportNewChanges(*worldmap_);  // does nothing if there are none
+  if (has_paused) sync_.reportNewChanges(*sync_.map());  // does nothing if there are none
 
   User& user = client_.session->user;
   screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
                 user.nextRessurectionPointRegenTime());
-  if (map_state_ == MapState::outdated) renewMap();
+  if (sync_.isOutdated()) renewMap();
 }
 
 // Exploring
@@ -256,7 +227,7 @@ void WorldMapVisit::discover(int x, int y) {
     return;
   }
 
-  const bool is_discovered = worldmap_->discoverTile(x, y);
+  const bool is_discovered = sync_.map()->discoverTile(x, y);
   if (!is_discovered) {
     client_.gui.sounds.Play("gui_cancel");
     return;
@@ -280,73 +251,11 @@ void WorldMapVisit::enableMouseEvents(bool enable) {
 
 // Leaving
 
-// Returns the parameters of a request with all unsent changes. After that, the map counts them as sent.
-static Record takeChanges(WorldMap& map) {
-  Record changes = {{"command", "commit_queue"},
-                    {"queue", map.storageQueueText()},
-                    {"expts_used", map.explorationPointsUsed()},
-                    {"respt_used", map.ressurectionPointUsed()}};
-  map.flushStorageQueue();
-  return changes;
-}
-
-void WorldMapVisit::commit_queue(WorldMap& map, std::function<void(bool)> callback) {
-  const bool has_changes = !map.storageQueue().empty();
-  if (!has_changes) return callback(/*isSaved=*/true);
-
-  // If the first attempts fail, `modalReport` calls back with null, and later again with the answer. Only the
-  // first call counts.
-  const auto was_called = std::make_shared<bool>(false);
-  const auto call_back_once = [callback, was_called](const RecordPtr& answer) {
-    if (*was_called) return;
-    *was_called = true;
-    const bool is_saved = answer != nullptr;
-    callback(is_saved);
-  };
-  client_.requests.modalReport("worldmap", "commit_queue", takeChanges(map), call_back_once);
-}
-
-void WorldMapVisit::reportNewChanges(WorldMap& map) {
-  const bool has_changes = !map.storageQueue().empty();
-  if (!has_changes) return;
-  const auto on_answer = [this](const RecordPtr& answer) {
-    const bool is_unconfirmed = !answer;  // the server couldn't be reached, or has rejected the changes
-    if (is_unconfirmed && map_state_ == MapState::current) map_state_ = MapState::unconfirmed;
-  };
-  client_.requests.report("worldmap.commands", takeChanges(map), on_answer);
-}
-
-// If something isn't saved yet, waits for the server, and then calls itself to check again.
-void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& on_synced) {
-  const bool is_outdated = map != worldmap_ || map_state_ == MapState::outdated;
-  if (is_outdated) return;  // without `on_synced`, which would use the old map
-  // Called when the server has answered. If the player has used another device in the meantime, the answer
-  // has scheduled a renewal of the session.
-  const auto check_again = [this, map, on_synced] {
-    const bool must_renew_session = map_state_ != MapState::current && client_.requests.isRenewalScheduled();
-    if (must_renew_session) {
-      client_.requests.renewSession();  // the next call waits for this, and then finds the map outdated
-    } else if (map_state_ == MapState::unconfirmed) {
-      map_state_ = MapState::current;  // no other device was used
-    }
-    catchUp(map, on_synced);
-  };
-  const bool must_ask_server = map_state_ == MapState::unconfirmed;  // even if there is nothing to save
-  const bool is_waiting = client_.requests.waitForSync(check_again, /*even_if_synced=*/must_ask_server);
-  if (!is_waiting) on_synced();  // all is saved
-}
-
-void WorldMapVisit::deductUnsentPoints() {
-  if (!worldmap_) return;
-  const std::uint32_t points = worldmap_->explorationPointsUsed();
-  if (points > 0) client_.session->user.consumeExplorationPoints(points);
-}
-
 void WorldMapVisit::exit_worldmap(Callback on_exited) {
   const auto close_map = [this, on_exited = std::move(on_exited)](bool /*isSaved*/) {
     client_.frame.closeScreen(client_.screens.get<Screen_WorldMap>(), on_exited);
   };
-  commit_queue(*worldmap_, close_map);
+  sync_.commit_queue(*sync_.map(), close_map);
 }
 
 // Called when the map's screen has closed.
@@ -354,7 +263,7 @@ void WorldMapVisit::destroyMap() {
   wg_map_->removeFromParent();
   client_.application.destroyLater(wg_map_);  // one of its callbacks may be running
   wg_map_.reset();
-  worldmap_.reset();
+  sync_.close();
 }
 
 }  // namespace lobby

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "lobby/battles/world_map_encounters.h"
+#include "lobby/battles/world_map_sync.h"
 #include "lobby/worldmap/world_map_widget.h"
 
 namespace lobby {
@@ -28,17 +29,8 @@ class WorldMapVisit {
   void enableMouseEvents(bool enable);  // does nothing while the map isn't shown
   // Closes the map and calls `on_exited`. The map opens again when the player returns.
   void exit_worldmap(Callback on_exited);
-  // Sends all changes since the last time to the server. `is_saved` is false if there is no answer; then they
-  // are sent again before any other request.
-  void commit_queue(WorldMap& map, std::function<void(bool is_saved)> callback);
-  // Sends all changes since the last time in the background, so that the player doesn't have to wait.
-  void reportNewChanges(WorldMap& map);
-  // Calls `on_synced` as soon as the server has received all changes, but not if the map turns out to be
-  // outdated.
-  void catchUp(const std::shared_ptr<WorldMap>& map, const Callback& on_synced);
-  // Deducts exploration points that were used since the last report to the server. To be called after each
-  // update of the player's record from the server.
-  void deductUnsentPoints();
+  // To be called after each update of the player's record from the server.
+  void deductUnsentPoints() { sync_.deductUnsentPoints(); }
 
   // A figure, such as a goblin, that may be on the map when a visit begins, until the player touches it.
   struct Guest {
@@ -48,7 +40,6 @@ class WorldMapVisit {
 
  private:
   void load(bool reenter);
-  void readRevivedBosses(const runtime::Record& answer);
   void showLoadedMap(const runtime::Record& answer, bool reenter);
   void offerReset(const std::vector<std::uint32_t>& saved_cells);
   void actually_launch_map(std::span<const std::uint32_t> saved_cells, bool can_have_guest = true);
@@ -62,18 +53,10 @@ class WorldMapVisit {
   void destroyMap();
 
   Client& client_;
-  // Saves the changes, since a phone may end the game in the background.
-  runtime::Listener deactivation_listener_;
-  runtime::Listener resume_listener_, renewal_listener_;
+  WorldMapSync sync_{client_};
   std::shared_ptr<WorldMapWidget> wg_map_;  // null while the map is closed
-  std::shared_ptr<WorldMap> worldmap_;
-  double explored_at_ = 0;  // when the player last explored a cell, in ms
-  enum class MapState {
-    current,      // as on the server
-    unconfirmed,  // the server may have rejected changes, or the player may have used another device
-    outdated,     // is loaded again as soon as the player is idle
-  } map_state_ = MapState::current;
-  WorldMapEncounters encounters_{client_, *this};
+  double explored_at_ = 0;                  // when the player last explored a cell, in ms
+  WorldMapEncounters encounters_{client_, *this, sync_};
 };
 
 }  // namespace lobby
