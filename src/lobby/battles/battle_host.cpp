@@ -7,9 +7,9 @@
 #include "gui/developer_console.h"
 #include "host/hosted_battle.h"
 #include "host/sessions.h"
+#include "lobby/battles/battle_portraits.h"
 #include "lobby/battles/duel_relay.h"
 #include "lobby/client.h"
-#include "lobby/dialogs/avatars.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/jukebox.h"
 #include "lobby/lessons/first_duel_tutorial.h"
@@ -21,9 +21,8 @@ namespace lobby {
 using platform::StaticConfig::GAMEPLAY_FRAMERATE;
 using platform::StaticConfig::LOBBY_FRAMERATE;
 
-// One battle, from the click until `on_close` is called. Callbacks that may be called after that hold only a
-// weak_ptr.
-class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shared_from_this<Battle> {
+// One battle, from the click until `on_close` is called
+class BattleHost::Battle : public bridge::DetachedLobby {
  public:
   Battle(Client& client, BattleHost& host, BattleData data, CloseCallback on_close)
       : client_(client),
@@ -66,13 +65,12 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
       const bool is_lesson = client_.frame.tutorialRuns();
       if (!is_lesson) startMusic();  // lessons keep the lobby's music
       if (isDuel()) relay_.emplace(client_, data_, /*on_not_started=*/[this] { end({}); });
-      loadAvatarsAndStartModule();
+      portraits_->loadAvatars(/*on_ready=*/[this] { startModule(); });
     } catch (const std::exception& error) {
       fail(error);
     }
   }
 
-  // Called when both avatars are there, or when loading them takes too long.
   void startModule() {
     try {
       display_ = std::make_shared<runtime::Container>();
@@ -97,7 +95,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     if (has_loaded_) result.has_loaded = true;
     if (relay_ && !is_session_over_) relay_->reportUnansweredCommands();
     delayed_calls_.clear();
-    avatar_wait_.remove();
+    if (portraits_) portraits_->cancel();
 
     // The module's code may have called this function. So `reset` only closes the battle: the code can run on
     // until this loop iteration ends. Until then, it uses the assets and the input, a member of this object.
@@ -220,8 +218,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     module_input_ = host_.withPicturesAndSounds(data_.moduleInput(*client_.session, chance_, on_steam));
     module_input_.safeAreaInsets = client_.frame.safe_area_insets;
     module_input_.touchScreenMode = client_.device.mobile();
-    module_input_.gameplayImages["my_name"] = drawNamePlate(module_input_.my_name, /*mirrored=*/false);
-    module_input_.gameplayImages["enemy_name"] = drawNamePlate(module_input_.enemy_name, /*mirrored=*/true);
+    portraits_.emplace(client_, data_, module_input_);
   }
 
   // Plays the battle's music instead of the lobby's.
@@ -239,50 +236,6 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     if (console_) returnConsoleToLobby();
     client_.gui.displayList.container().visible = true;
     client_.application.frameRate = LOBBY_FRAMERATE;
-  }
-
-  // Loads both players' avatars, and starts the battle module as soon as they are there. After a few seconds
-  // it starts with default pictures instead.
-  void loadAvatarsAndStartModule() {
-    const unsigned me = data_.myIndex(client_.session->user.qvuid());
-    const unsigned enemy = 1 - me;
-    loadAvatar(data_.players[me], module_input_.my_avatar, /*mirrored=*/false);
-    loadAvatar(data_.players[enemy], module_input_.enemy_avatar, /*mirrored=*/true);
-    constexpr double patience = 4000;  // milliseconds
-    delayed_calls_.after(patience, [this] { avatars_timed_out_ = true; });
-
-    avatar_wait_ = client_.loop.enterFrame.add([this] {
-      const bool are_loaded = module_input_.my_avatar && module_input_.enemy_avatar;
-      const bool must_wait = !are_loaded && !avatars_timed_out_;
-      if (must_wait) return;
-      if (!module_input_.my_avatar) useDefaultAvatar(module_input_.my_avatar);
-      if (!module_input_.enemy_avatar) useDefaultAvatar(module_input_.enemy_avatar);
-      avatar_wait_.remove();
-      startModule();
-    });
-  }
-
-  // Sets `avatar`, a member of `module_input_`, as soon as the picture is loaded.
-  void loadAvatar(const BattleData::Player& player, runtime::PicturePtr& avatar, bool mirrored) {
-    // The picture has the icon of the platform that the player's id begins with. The computer's id, such as
-    // "ai", contains no platform, so it gets the same icon as the player.
-    const bool is_computer = !User::ValidQVUID(player.id);
-    const std::string& platform_owner = is_computer ? client_.session->user.qvuid() : player.id;
-    const std::uint32_t login_platform = User::LoginPlatformFromQVUID(platform_owner);
-
-    const auto store = [battle = weak_from_this(), &avatar](const runtime::PicturePtr& picture) {
-      const bool is_battle_destroyed = battle.expired();
-      if (!is_battle_destroyed) avatar = picture;
-    };
-    const auto widget =
-        createTriangleAvatarWidget(client_.gui, player.avatar, login_platform, mirrored, store);
-    avatars_.push_back(widget);
-  }
-
-  // Without an address, the default picture is used, which is there immediately.
-  void useDefaultAvatar(runtime::PicturePtr& avatar) {
-    const auto store = [&avatar](const runtime::PicturePtr& picture) { avatar = picture; };
-    createTriangleAvatarWidget(client_.gui, /*url=*/"", /*loginplatform=*/0, /*mirror=*/false, store);
   }
 
   // Hides the console, and removes the commands that only work in a battle.
@@ -303,20 +256,6 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     return "dungeon.mp3";
   }
 
-  // Draws the name that the battle shows on a player's strip. The battle mirrors the opponent's strip with
-  // the name, so that name is drawn in mirror writing, and becomes readable again.
-  runtime::PicturePtr drawNamePlate(const std::string& name, bool mirrored) const {
-    constexpr double width = 538, height = 70;  // of the strip
-    constexpr double text_width = 470;          // the strip's slanted end stays empty
-    const auto style = runtime::TextField::Style::centered(/*size=*/46, text_width, height);
-    runtime::TextField text(client_.gui.font, runtime::toUpper(name), style);
-    text.shrinkToFit(/*width=*/430, /*height=*/50);
-
-    runtime::Matrix transform;                               // leaves the text as it is
-    if (mirrored) transform = {-1, 0, 0, 1, text_width, 0};  // the text stays in the same area
-    return client_.application.draw(text, width, height, transform);
-  }
-
   Client& client_;
   BattleHost& host_;
   const BattleData data_;
@@ -326,12 +265,10 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   std::vector<std::string> commands_;                     // console commands that the battle has added
   runtime::PRNG chance_ = runtime::PRNG::seededBy(*client_.application.clock);
   bridge::Session module_input_;
+  std::optional<BattlePortraits> portraits_;  // not set before the input has been created
   std::shared_ptr<runtime::Container> display_;
   std::optional<host::HostedBattle> module_;
   std::optional<DuelRelay> relay_;
-  std::vector<std::shared_ptr<runtime::DisplayObject>> avatars_;  // destroying them stops their loading
-  bool avatars_timed_out_ = false;
-  runtime::Listener avatar_wait_;
   runtime::Listener lesson_watch_;
   unsigned resources_total_ = 0, resources_loaded_ = 0;
   bool has_loaded_ = false, is_session_over_ = false;

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "bridge/battle_kinds.h"
-#include "core/duel_signature.h"
 #include "core/formats.h"
 #include "lobby/client.h"
 #include "lobby/rules/enums.h"
@@ -16,6 +15,7 @@ using runtime::member;
 using runtime::Record;
 using runtime::toInteger;
 using runtime::toText;
+using Fields = DuelCommands::Fields;
 
 // Commands contain null instead of empty texts.
 static Record orNull(const std::string& text) {
@@ -26,80 +26,10 @@ static Record orNull(const std::string& text) {
 DuelRelay::DuelRelay(Client& client, const BattleData& data, std::function<void()> on_not_started)
     : client_(client),
       uuid_(data.session_uuid),
-      salt_(data.salt.empty() ? "" : core::DecompressString(data.salt)),
       my_index_(data.myIndex(client.session->user.qvuid())),
       against_bot_(data.kind == BattleKind::BOTPVP),
-      on_not_started_(std::move(on_not_started)) {}
-
-// The signature proves that the command was sent by a player of this duel, since nobody else knows the salt.
-Record DuelRelay::signedCommand(const char* name, const Fields& fields,
-                                const Fields& fields_without_signature) const {
-  Record command{{"command", name}, {"uuid", uuid_}};
-  for (const auto& [field, value] : fields_without_signature) command[field] = value;
-
-  std::vector<Record> signed_values{uuid_};
-  for (const auto& [field, value] : fields) {
-    command[field] = value;
-    signed_values.push_back(value);
-  }
-  signed_values.push_back(orNull(salt_));
-  command["signature"] = core::calcSignature(signed_values);
-  return command;
-}
-
-void DuelRelay::send(Record command) { client_.server.Request("duel.commands", std::move(command)); }
-
-// A command without an answer is sent again. The server executes it only once, however often it arrives.
-void DuelRelay::sendUntilAnswered(Record command, AnswerCallback on_answer) {
-  pending_.push_back({std::move(command), std::move(on_answer)});
-  const bool is_first = pending_.size() == 1;
-  if (is_first) sendFirstPending();
-}
-
-// Sends the oldest command that has no answer yet. The next one follows after the answer.
-void DuelRelay::sendFirstPending() {
-  const auto handle_answer = [this, alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
-    const bool is_relay_destroyed = alive.expired();
-    if (is_relay_destroyed) return;
-    const bool is_lost = !answer && !sent_request_.wasRejected();  // the server was busy, or not connected
-    if (is_lost) return retryLater();
-    finishFirstPending(answer);
-  };
-  sent_request_ = client_.server.Request("duel.commands", pending_.front().command, handle_answer);
-  const bool is_offline = !sent_request_.sent();
-  if (is_offline) {
-    sent_request_.ignoreAnswer();  // otherwise `handle_answer` could also retry when the connection ends
-    retryLater();
-  }
-}
-
-void DuelRelay::retryLater() {
-  constexpr double delay = 500;  // milliseconds
-  retry_ = runtime::DelayedCall(client_.application.timers, delay, [this] { sendFirstPending(); });
-}
-
-// `answer` is null if the server has rejected the command.
-void DuelRelay::finishFirstPending(const runtime::RecordPtr& answer) {
-  const AnswerCallback on_answer = std::move(pending_.front().on_answer);
-  pending_.pop_front();
-  if (!pending_.empty()) sendFirstPending();  // the next command
-  if (on_answer) on_answer(answer);           // last, because it may destroy the relay
-}
-
-// Sends the commands that the server hasn't answered yet once more, as reports: these are repeated until they
-// are answered, even after the relay is destroyed.
-void DuelRelay::reportUnansweredCommands() {
-  if (!against_bot_) return;
-
-  // The relay itself stops sending them.
-  retry_.cancel();
-  sent_request_.ignoreAnswer();
-  std::deque<PendingCommand> unanswered;
-  unanswered.swap(pending_);
-  for (const PendingCommand& pending : unanswered) {
-    client_.requests.report("duel.commands", pending.command);
-  }
-}
+      on_not_started_(std::move(on_not_started)),
+      commands_(client, data.session_uuid, data.salt.empty() ? "" : core::DecompressString(data.salt)) {}
 
 // Loading
 
@@ -115,27 +45,27 @@ void DuelRelay::subscribeToDuel() {
   // any command makes it send the missing moves or the duel's end. "heard" says how many moves have arrived.
   const auto request_missing_moves = [this] {
     const Fields received{{"heard", received_moves_}};
-    send(signedCommand("anim_done", /*fields=*/{}, /*fieldsWithoutSignature=*/received));
+    commands_.send(
+        commands_.signedCommand("anim_done", /*fields=*/{}, /*fields_without_signature=*/received));
   };
   reconnection_listener_ = client_.server.transport->reconnections.add(request_missing_moves);
 }
 
 void DuelRelay::setEventHandler(bridge::LobbyConnection::EventCallback events) {
   send_event_ = std::move(events);
-  battle_is_ready_ = true;
   std::vector<bridge::Event> early_events;
   early_events.swap(early_events_);
 
   const std::weak_ptr relay = alive_;  // expires if the battle destroys the relay when it gets an event
   for (const bridge::Event& event : early_events) {
     if (relay.expired()) return;
-    send_event_(event);
+    (*send_event_)(event);
   }
 }
 
 void DuelRelay::sendToBattle(const bridge::Event& event) {
-  if (battle_is_ready_) {
-    send_event_(event);
+  if (send_event_) {
+    (*send_event_)(event);
   } else {
     early_events_.push_back(event);
   }
@@ -148,7 +78,7 @@ void DuelRelay::bootstrapFinished() {
     const bool has_opponent_loaded = answer && member(*answer, "opponent_bootstrapped") == true;
     if (has_opponent_loaded) handleOpponentLoaded();
   };
-  sendUntilAnswered({{"command", "bootstrap_finished"}, {"uuid", uuid_}}, on_answer);
+  commands_.sendUntilAnswered({{"command", "bootstrap_finished"}, {"uuid", uuid_}}, on_answer);
 }
 
 void DuelRelay::handleOpponentLoaded() {
@@ -243,8 +173,9 @@ void DuelRelay::move(const Move& move, SuccessCallback on_answer) {
                       {"enemy_hp", move.enemyHealth},
                       {"my_turn_is_over", move.turnIsOver},
                       {"fetched_card_id", orNull(move.drawnCardID)}};
-  const Record turn = signedCommand("turn", fields, /*fieldsWithoutSignature=*/{{"debug_data", nullptr}});
-  if (against_bot_) return sendUntilAnswered(turn);  // the battle needs no answer
+  const Record turn =
+      commands_.signedCommand("turn", fields, /*fields_without_signature=*/{{"debug_data", nullptr}});
+  if (against_bot_) return commands_.sendUntilAnswered(turn);  // the battle needs no answer
 
   // The battle only goes on after `on_answer(true)`. If it gets `false` or no answer, it ends after some
   // time, as if the connection was lost.
@@ -260,7 +191,7 @@ void DuelRelay::move(const Move& move, SuccessCallback on_answer) {
     const bool is_last_turn = answer->contains("result");
     if (is_last_turn) handleEnd(toText(member(*answer, "result")));
   };
-  sendUntilAnswered(turn, handle_answer);
+  commands_.sendUntilAnswered(turn, handle_answer);
 }
 
 // Called when the player replaces a card instead of playing one.
@@ -270,14 +201,14 @@ void DuelRelay::pass(const PassedTurn& pass, SuccessCallback on_answer) {
                       {"pass_card_id", orNull(pass.cardID)},
                       {"card_index", pass.cardIndex},
                       {"fetched_card_id", orNull(pass.drawnCardID)}};
-  const Record turn = signedCommand("turn", fields);
-  if (against_bot_) return sendUntilAnswered(turn);  // the battle needs no answer
+  const Record turn = commands_.signedCommand("turn", fields);
+  if (against_bot_) return commands_.sendUntilAnswered(turn);  // the battle needs no answer
 
   const auto handle_answer = [on_answer](const runtime::RecordPtr& answer) {
     const bool is_accepted = answer && !answer->contains("__gameplay_error");
     on_answer(is_accepted);
   };
-  sendUntilAnswered(turn, handle_answer);
+  commands_.sendUntilAnswered(turn, handle_answer);
 }
 
 // Called when the player's time for a turn has run out.
@@ -285,14 +216,14 @@ void DuelRelay::skipTurn(SuccessCallback on_answer) {
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
   ++skips_;  // by this number, the server recognizes a command that is sent twice
   const Record skip =
-      signedCommand("skip_turn", /*fields=*/{}, /*fieldsWithoutSignature=*/{{"skips", skips_}});
-  if (against_bot_) return sendUntilAnswered(skip);  // the battle needs no answer
+      commands_.signedCommand("skip_turn", /*fields=*/{}, /*fields_without_signature=*/{{"skips", skips_}});
+  if (against_bot_) return commands_.sendUntilAnswered(skip);  // the battle needs no answer
 
   const auto handle_answer = [on_answer](const runtime::RecordPtr& answer) {
     const bool is_accepted = answer != nullptr;
     on_answer(is_accepted);
   };
-  sendUntilAnswered(skip, handle_answer);
+  commands_.sendUntilAnswered(skip, handle_answer);
 }
 
 // Called when the battle is over on this player's board. The server checks that, and then ends the duel.
@@ -306,21 +237,25 @@ void DuelRelay::checkEndgame(unsigned my_health, unsigned enemy_health, SuccessC
     if (answer->contains("quest_update")) client_.session->updateQuest((*answer)["quest_update"]);
     on_answer(true);  // the duel's result follows as an event of its own
   };
-  sendUntilAnswered(signedCommand("endgame_check", fields), handle_answer);
+  commands_.sendUntilAnswered(commands_.signedCommand("endgame_check", fields), handle_answer);
 }
 
-void DuelRelay::animationDone() { send(signedCommand("anim_done")); }
+void DuelRelay::animationDone() { commands_.send(commands_.signedCommand("anim_done")); }
 
 void DuelRelay::chat(int emote) {
-  send(signedCommand("chat", {{"smile_id", emote}}));
+  commands_.send(commands_.signedCommand("chat", {{"smile_id", emote}}));
   client_.track.CustomEvent(platform::Metric::DUEL_SMILE);
 }
 
 // Tells the server that the player gives up.
 void DuelRelay::retreat() {
   // Sent as a report, because the relay is destroyed too soon to repeat the command.
-  client_.requests.report("duel.commands", signedCommand("retreat"));
+  client_.requests.report("duel.commands", commands_.signedCommand("retreat"));
   client_.track.CustomEvent(platform::Metric::DUEL_RETREAT);
+}
+
+void DuelRelay::reportUnansweredCommands() {
+  if (against_bot_) commands_.reportUnanswered();
 }
 
 }  // namespace lobby

@@ -1,17 +1,16 @@
 // Connects one side of a duel to the game server: sends signed moves, and receives the opponent's.
 #pragma once
 
-#include <deque>
 #include <functional>
-#include <nlohmann/json.hpp>
-#include <utility>
+#include <memory>
+#include <optional>
+#include <string>
 #include <vector>
 
 #include "bridge/lobby_connection.h"
 #include "lobby/battles/battle_data.h"
-#include "net/bayeux_server_backend.h"
+#include "lobby/battles/duel_commands.h"
 #include "runtime/signal.h"
-#include "runtime/timer.h"
 
 namespace lobby {
 
@@ -46,18 +45,6 @@ class DuelRelay {
   void reportUnansweredCommands();
 
  private:
-  // Fields of a command, in the order in which they are signed
-  using Fields = std::vector<std::pair<const char*, runtime::Record>>;
-  runtime::Record signedCommand(const char* name, const Fields& fields = {},
-                                const Fields& fields_without_signature = {}) const;
-  void send(runtime::Record command);  // sends the command once, without retrying
-  using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
-  // Repeats the command until the server answers, while the relay exists. The callback gets null if the
-  // server rejects the command.
-  void sendUntilAnswered(runtime::Record command, AnswerCallback on_answer = {});
-  void sendFirstPending();
-  void retryLater();
-  void finishFirstPending(const runtime::RecordPtr& answer);
   void handlePush(const runtime::Record& push);
   void handleEnemyTurn(const runtime::Record& push);
   void handleSkippedTurn(const runtime::Record& push);
@@ -67,22 +54,16 @@ class DuelRelay {
   void sendToBattle(const bridge::Event& event);  // as soon as the battle has loaded
 
   Client& client_;
-  const std::string uuid_, salt_;
+  const std::string uuid_;
   const unsigned my_index_;
   const bool against_bot_;
   std::function<void()> on_not_started_;
   runtime::Listener push_listener_, reconnection_listener_;
-  bool opponent_has_loaded_ = false, battle_is_ready_ = false, has_ended_ = false;
+  bool opponent_has_loaded_ = false, has_ended_ = false;
   unsigned received_moves_ = 0;  // number of moves received from the opponent
   unsigned skips_ = 0;  // how many turns the player has skipped; prevents the server from counting one twice
-  struct PendingCommand {
-    runtime::Record command;
-    AnswerCallback on_answer;
-  };
-  std::deque<PendingCommand> pending_;  // unanswered commands; only the first one has been sent
-  net::SentRequest sent_request_;       // for the first pending command
-  runtime::DelayedCall retry_;
-  bridge::LobbyConnection::EventCallback send_event_;
+  DuelCommands commands_;
+  std::optional<bridge::LobbyConnection::EventCallback> send_event_;  // not set until the battle has loaded
   std::vector<bridge::Event> early_events_;  // events that arrived before the battle had loaded
   std::shared_ptr<char> alive_ = std::make_shared<char>();  // expires with the relay; callbacks check it
 };

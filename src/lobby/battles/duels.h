@@ -1,16 +1,17 @@
-// Fetches the results of duels, adds them to the player's record and shows them.
+// Fetches the results of duels, and adds them to the player's record. The server also sends them after the
+// game was closed during a duel, so they can arrive late, or twice.
 #pragma once
 
 #include <functional>
 #include <memory>
 #include <string>
 
-#include "lobby/battles/battle_data.h"
+#include "lobby/battles/duel_summary.h"
+#include "runtime/record.h"
 
 namespace lobby {
 
 class Client;
-struct DuelResults;
 
 class Duels {
  public:
@@ -38,16 +39,9 @@ class Duels {
   void setTotals(const runtime::Record& answer, const DuelResults& results);
   // Updates the values for which the answer contains no totals, such as bonuses and victories.
   void applyChanges(const DuelResults& results);
-  // Each of these opens a box, if there is something to show, and then calls the next.
-  struct FinishedDuel;
-  void show(const FinishedDuel& duel);
-  void showBonuses(FinishedDuel duel);
-  void showResults(const FinishedDuel& duel);
-  void explainMMR();
-  void showChest(const FinishedDuel& duel);
-  void proposeToRate(const FinishedDuel& duel);
 
   Client& client_;
+  DuelSummary summary_{client_};
   std::string last_shown_duel_;  // uuid of the last duel whose results were shown
 };
 

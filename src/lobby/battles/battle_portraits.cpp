@@ -1,0 +1,73 @@
+#include "lobby/battles/battle_portraits.h"
+
+#include <utility>
+
+#include "lobby/client.h"
+#include "lobby/dialogs/avatars.h"
+#include "runtime/text.h"
+#include "runtime/text_field.h"
+
+namespace lobby {
+
+BattlePortraits::BattlePortraits(Client& client, const BattleData& data, bridge::Session& input)
+    : client_(client), data_(data), input_(input) {
+  input_.gameplayImages["my_name"] = drawNamePlate(input_.my_name, /*mirrored=*/false);
+  input_.gameplayImages["enemy_name"] = drawNamePlate(input_.enemy_name, /*mirrored=*/true);
+}
+
+// Draws the name that the battle shows on a player's strip. The battle mirrors the opponent's strip with the
+// name, so that name is drawn in mirror writing, and becomes readable again.
+runtime::PicturePtr BattlePortraits::drawNamePlate(const std::string& name, bool mirrored) const {
+  constexpr double width = 538, height = 70;  // of the strip
+  constexpr double text_width = 470;          // the strip's slanted end stays empty
+  const auto style = runtime::TextField::Style::centered(/*size=*/46, text_width, height);
+  runtime::TextField text(client_.gui.font, runtime::toUpper(name), style);
+  text.shrinkToFit(/*width=*/430, /*height=*/50);
+
+  runtime::Matrix transform;                               // leaves the text as it is
+  if (mirrored) transform = {-1, 0, 0, 1, text_width, 0};  // the text stays in the same area
+  return client_.application.draw(text, width, height, transform);
+}
+
+void BattlePortraits::loadAvatars(std::function<void()> on_ready) {
+  const unsigned me = data_.myIndex(client_.session->user.qvuid());
+  const unsigned enemy = 1 - me;
+  loadAvatar(data_.players[me], input_.my_avatar, /*mirrored=*/false);
+  loadAvatar(data_.players[enemy], input_.enemy_avatar, /*mirrored=*/true);
+
+  constexpr double patience = 4000;  // milliseconds
+  const double deadline = client_.application.clock->milliseconds() + patience;
+  wait_ = client_.loop.enterFrame.add([this, deadline, on_ready = std::move(on_ready)] {
+    const bool are_loaded = input_.my_avatar && input_.enemy_avatar;
+    const bool must_wait = !are_loaded && client_.application.clock->milliseconds() < deadline;
+    if (must_wait) return;
+    if (!input_.my_avatar) useDefaultAvatar(input_.my_avatar);
+    if (!input_.enemy_avatar) useDefaultAvatar(input_.enemy_avatar);
+    wait_.remove();
+    on_ready();
+  });
+}
+
+// Sets `avatar`, a member of `input_`, as soon as the picture is loaded.
+void BattlePortraits::loadAvatar(const BattleData::Player& player, runtime::PicturePtr& avatar,
+                                 bool mirrored) {
+  // The picture has the icon of the platform that the player's id begins with. The computer's id, such as
+  // "ai", contains no platform, so it gets the same icon as the player.
+  const bool is_computer = !User::ValidQVUID(player.id);
+  const std::string& platform_owner = is_computer ? client_.session->user.qvuid() : player.id;
+  const std::uint32_t login_platform = User::LoginPlatformFromQVUID(platform_owner);
+
+  const auto store = [alive = std::weak_ptr(alive_), &avatar](const runtime::PicturePtr& picture) {
+    if (!alive.expired()) avatar = picture;
+  };
+  const auto widget = createTriangleAvatarWidget(client_.gui, player.avatar, login_platform, mirrored, store);
+  avatars_.push_back(widget);
+}
+
+// Without an address, the default picture is used, which is there immediately.
+void BattlePortraits::useDefaultAvatar(runtime::PicturePtr& avatar) {
+  const auto store = [&avatar](const runtime::PicturePtr& picture) { avatar = picture; };
+  createTriangleAvatarWidget(client_.gui, /*url=*/"", /*loginplatform=*/0, /*mirror=*/false, store);
+}
+
+}  // namespace lobby
