@@ -68,7 +68,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
 void Controller::subscribeToChannels() {
   client_.server.transport->sendTogether([this] {
     const bool is_veteran = client_.session->user.league() == LeagueType::VETERANS;
-    if (is_veteran) arena_.subscribeToArenaOffers();
+    if (is_veteran) arena_announcements_.subscribeToArenaOffers();
     chat_.subscribeAndAhowChat(Chat::only_subscribe);  // shows nothing
   });
 }

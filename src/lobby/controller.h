@@ -4,10 +4,11 @@
 #include <optional>
 
 #include "lobby/battles/arena.h"
+#include "lobby/battles/arena_announcements.h"
 #include "lobby/battles/dungeon_run.h"
 #include "lobby/battles/game_modes.h"
 #include "lobby/battles/portal.h"
-#include "lobby/battles/raid.h"
+#include "lobby/battles/raid_search.h"
 #include "lobby/battles/world_map_visit.h"
 #include "lobby/cards/card_info.h"
 #include "lobby/cards/deck_editor.h"
@@ -143,8 +144,9 @@ class Controller {
   Portal portal_{client_};
   DungeonRuns dungeon_runs_{client_};
   WorldMapVisit world_map_visit_{client_};
-  Raid raid_{client_};
+  RaidSearch raid_search_{client_};
   Arena arena_{client_};
+  ArenaAnnouncements arena_announcements_{client_};
 };
 
 }  // namespace lobby

@@ -7,7 +7,6 @@
 #include "lobby/battles/opponent_wait.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
-#include "lobby/popup.h"
 #include "lobby/rules/enums.h"
 
 namespace lobby {
@@ -18,8 +17,6 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 Arena::Arena(Client& client) : client_(client) {
   client.navigator.showArena = [this] { showArena(); };
 }
-
-// The room
 
 // Opens the arena's screen. While it is open, the server sends all changes of the offers.
 void Arena::showArena() {
@@ -164,41 +161,6 @@ void Arena::waitForOpponent() {
                                .on_search_lost = cancel_with_sound,  // the server may have forgotten the bet
                                .on_duel = [this] { client_.track.CustomEvent(Metric::ARENA_MATCH_STARTED); },
                                .transition = Frame::instantly});
-}
-
-// New offers
-
-void Arena::subscribeToArenaOffers() {
-  const auto on_news = [this](const Record& news) { announceOffer(toText(member(news, "offer"))); };
-  const auto subscribe = [this, on_news] {
-    new_offers_ = client_.server.transport->subscribeChannel("/arena/newoffers", on_news);
-  };
-  subscribe();
-  new_offers_reconnection_ = client_.server.transport->reconnections.add(subscribe);
-}
-
-// Shows a small notice with the name of the player who has made the offer. `text` is a JSON list of the
-// player's id and name.
-void Arena::announceOffer(const std::string& text) {
-  const Record offer = runtime::parseOrNull(text);
-  const bool is_valid = offer.is_array() && offer.size() >= 2;
-  if (!is_valid) return;
-  const Record& player_id = offer[0];
-  const Record& player_name = offer[1];
-  const bool is_own = player_id == client_.session->user.qvuid();
-  if (is_own) return;
-
-  constexpr double pause = 30;  // seconds
-  const double now = client_.loop.clock.now();
-  if (now < last_announcement_at_ + pause) return;
-  last_announcement_at_ = now;
-
-  const auto popup = std::make_shared<gui::Symbol>(client_.gui, "asset_mc_arena_popup");
-  const std::string short_name = core::TruncateCompositeName(toText(player_name), /*max_len=*/24);
-  popup->textField("lbl_player_name").setText(short_name);
-  popup->setUnaffectedByInteractions(true);
-  slideIn(client_, popup,
-          {.job = "arena_offer", .place = 0.035, .arrival_sec = 0.4, .stay_sec = 2.5, .departure_sec = 0.2});
 }
 
 }  // namespace lobby

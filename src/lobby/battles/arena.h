@@ -1,7 +1,6 @@
 // The arena: duels for coins. Players offer a bet, others take it up. Opened by `Navigator::showArena`.
 #pragma once
 
-#include <limits>
 #include <string>
 
 #include "core/language.h"
@@ -18,9 +17,6 @@ class Arena {
  public:
   explicit Arena(Client& client);
   void showArena();
-  // Notifies the player of new offers, at most every 30 seconds. Called at each login of a player in the top
-  // league.
-  void subscribeToArenaOffers();
 
  private:
   void enterRoom();  // subscribes to changes of the offers
@@ -41,13 +37,11 @@ class Arena {
   void explainRejection(const Bet& bet, const runtime::Record& answer);
   void withdrawBet();
   void waitForOpponent();
-  void announceOffer(const std::string& text);
 
   Client& client_;
   Screen_Arena::Offers offers_;
-  net::Subscription room_, new_offers_;
-  runtime::Listener room_reconnection_, new_offers_reconnection_;  // renew the subscriptions
-  double last_announcement_at_ = -std::numeric_limits<double>::infinity();
+  net::Subscription room_;
+  runtime::Listener room_reconnection_;  // renews the subscription
 };
 
 }  // namespace lobby
