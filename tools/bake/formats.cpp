@@ -9,6 +9,7 @@
 #include "files.h"
 #include "gpu/managed_texture.h"
 #include "runtime/picture.h"
+#include "runtime/pixels.h"
 
 namespace {
 
@@ -33,14 +34,6 @@ std::uint32_t unpremultiplied(std::uint32_t pixel) {
   const std::uint32_t green = dividedByAlpha(pixel >> 8 & 255);
   const std::uint32_t blue = dividedByAlpha(pixel & 255);
   return alpha << 24 | red << 16 | green << 8 | blue;
-}
-
-// Converts 0xAARRGGBB into 0xAABBGGRR, or back.
-std::uint32_t redAndBlueSwapped(std::uint32_t pixel) {
-  const std::uint32_t alphaAndGreen = pixel & 0xFF00FF00;
-  const std::uint32_t upper = pixel >> 16 & 255;
-  const std::uint32_t lower = pixel & 255;
-  return alphaAndGreen | lower << 16 | upper;
 }
 
 // Creates a picture from pixels in another format, which `convert` changes into premultiplied 0xAARRGGBB.
@@ -84,7 +77,7 @@ void writePainting(const Surface& picture, const std::filesystem::path& file) {
 
 void writeTexture(const Surface& picture, const std::filesystem::path& file) {
   std::vector<std::uint32_t> pixels = pixelsOf(picture);
-  std::ranges::transform(pixels, pixels.begin(), redAndBlueSwapped);
+  std::ranges::transform(pixels, pixels.begin(), runtime::swapRedAndBlue);
   const std::string texture = gpu::packTexture(pixels, widthOf(picture), heightOf(picture));
   writeText(texture, file);
 }
@@ -97,7 +90,7 @@ Surface readPicture(const std::filesystem::path& file) {
     const gpu::TextureHeader header(texture);
     const std::string bytes = gpu::unpackTexture(texture);
     const auto* pixels = reinterpret_cast<const std::uint32_t*>(bytes.data());
-    return surfaceOf(header.width, header.height, pixels, redAndBlueSwapped);
+    return surfaceOf(header.width, header.height, pixels, runtime::swapRedAndBlue);
   }
 
   const std::shared_ptr<const runtime::Picture> painting = runtime::Picture::load(file);  // a JPEG
