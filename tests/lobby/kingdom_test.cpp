@@ -42,7 +42,7 @@ struct KingdomTest : LobbyFixture {
   }
   // Returns the ids of the lessons, quests and other offers in the bar at the side of the home screen.
   std::vector<std::string> notifications() const {
-    return client->screens.get<Screen_Lobby>().shownNotifications();
+    return client->screens.get<Screen_Lobby>().notification_bar.shownNotifications();
   }
   // Does what the running lesson asks for, until it ends.
   void followLesson() {
@@ -207,9 +207,7 @@ struct SpeedupButtonsTest : KingdomTest {
     });
     logIn("rich");
   }
-  const std::vector<Screen_Lobby::Site>& buildings() const {
-    return client->screens.get<Screen_Lobby>().sites();
-  }
+  const std::vector<BuildingSite>& buildings() const { return client->screens.get<Screen_Lobby>().sites(); }
   long visibleButtons() const {
     return std::ranges::count_if(buildings(), [](const auto& building) { return building.speedup.visible; });
   }
@@ -225,7 +223,7 @@ TEST_F(SpeedupButtonsTest, SpeedupButtonsDontOverlapOnAnyStage) {
   for (const auto& [width, height] : {std::pair(2400, 1080), {1280, 720}, {1024, 768}}) {
     device->application->stage.resize(width, height);
     wait(10ms);
-    for (const Screen_Lobby::Site& building : buildings()) {
+    for (const BuildingSite& building : buildings()) {
       if (!building.speedup.visible) continue;
       const runtime::Rectangle area = building.btn_speedup.globalBounds();
       for (const double right : {0.05, 0.275, 0.5, 0.725, 0.95}) {  // as fractions of the button's size

@@ -346,10 +346,10 @@ TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
   wait(2s);  // only players who have registered earlier can be named
   Device& anna = logIn("anna", "Android", answersOfDevice("facebook_anna"));
   Device& vera = logIn("vera", "Android", answersOfDevice("vkontakte"));
-  EXPECT_TRUE(vera.client->screens.get<Screen_Lobby>().wg_slot_refprog.visible)
+  EXPECT_TRUE(vera.client->screens.get<Screen_Lobby>().friends_ribbon.wg_slot_refprog.visible)
       << "the referral quest should be offered in all networks";
 
-  click(anna, anna.client->screens.get<Screen_Lobby>().wg_slot_refprog);
+  click(anna, anna.client->screens.get<Screen_Lobby>().friends_ribbon.wg_slot_refprog);
   wait(1s);
   tap(anna, "CHOOSE");  // opens the list of friends
   wait(1s);

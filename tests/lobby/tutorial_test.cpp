@@ -130,7 +130,7 @@ INSTANTIATE_TEST_SUITE_P(Input, WholeTutorialTest, testing::Bool(),
 TEST_P(WholeTutorialTest, TutorialLeadsFromTheFirstDuelToTheAlchemist) {
   const Screen_Lobby& home = client.screens.get<Screen_Lobby>();
   EXPECT_EQ(client.frame.tutorial, firstDuelLesson);
-  EXPECT_THAT(home.shownNotifications(), testing::Contains(firstDuelLesson))
+  EXPECT_THAT(home.notification_bar.shownNotifications(), testing::Contains(firstDuelLesson))
       << "the notification bar should contain the lesson";
   tap(client.screens.get<Panel_LobbyTop>().btn_settings);
   EXPECT_FALSE(client.frame.modalDialog()) << "a lesson should block buttons that it doesn't point at";
@@ -147,7 +147,7 @@ TEST_P(WholeTutorialTest, TutorialLeadsFromTheFirstDuelToTheAlchemist) {
   wait(1s);
   EXPECT_TRUE(device.user().hasAnyUpgradedUnits());
   EXPECT_TRUE(device.user().hasAnyFusedUnits()) << "the player should have been at the Alchemist";
-  EXPECT_THAT(home.shownNotifications(), testing::Contains("tut_goldmine"))
+  EXPECT_THAT(home.notification_bar.shownNotifications(), testing::Contains("tut_goldmine"))
       << "the next lesson should be offered, since enough coins are left for its gold mine";
   const std::string lastStageOfLongLesson = "TUTCX_58";
   EXPECT_EQ(platform::MainFunnelStages::name(client.options.main_funnel_stage), lastStageOfLongLesson)

@@ -175,9 +175,9 @@ const Samples screenSamples = {
        static const std::string noLesson;
 
        Screen_Lobby& screen = lobby.screens.get<Screen_Lobby>();
-       screen.clearNotifications();
+       screen.notification_bar.clearNotifications();
        for (auto& notification : lobbyNotifications(lobby.gui, session, /*with_lottery=*/true, noLesson)) {
-         screen.appendNotification(std::move(notification));
+         screen.notification_bar.appendNotification(std::move(notification));
        }
        screen.layoutControls(/*height=*/720);
        screen.fillup(lobby.session, /*social_capabilities=*/0);

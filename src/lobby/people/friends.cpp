@@ -55,7 +55,7 @@ void Friends::showFriends(const std::weak_ptr<GameSession>& session, const Users
   const std::shared_ptr<GameSession> current = session.lock();
   if (!current || current != client_.session) return;
   current->setFriends(players, all);
-  client_.screens.get<Screen_Lobby>().reconstructAppfriendsRibbon(*current);
+  client_.screens.get<Screen_Lobby>().friends_ribbon.reconstructAppfriendsRibbon(*current);
 }
 
 static void storeProfiles(GameSession& session, const std::vector<platform::SocialNetworkUser>& users) {

@@ -1,16 +1,11 @@
 // The notifications of the home screen: events, daily quests, the first duel.
 #pragma once
 
-#include <functional>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "lobby/screens/lobby_notification.h"
-
-namespace gui {
-class Gui;
-class Symbol;
-}  // namespace gui
 
 namespace lobby {
 
