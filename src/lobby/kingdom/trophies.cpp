@@ -166,7 +166,7 @@ bool Trophies::isLocked(const std::string& id) const {
 std::uint32_t Trophies::keysFor(const std::string& id) const {
   const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
   if (!chest) return 0;
-  return Screen_Trophies::chestSpeedupPrice(*client_.session, *chest);
+  return chestSpeedupPrice(*client_.session, *chest);
 }
 
 void Trophies::speedUp(const std::string& id, std::uint32_t keys) {

@@ -3,6 +3,7 @@
 #include <ranges>
 
 #include "lobby/client.h"
+#include "lobby/screens/screen_lobby.h"
 
 namespace lobby {
 
@@ -227,6 +228,14 @@ void Lesson::reportSteps(unsigned steps) {
     ++reported_steps_;
     client_.funnel.NewStage(funnel_ + std::to_string(reported_steps_));
   }
+}
+
+bool ownsBuilding(const Client& client, std::string_view building) {
+  return client.session->user.inventoryBuilding(building) != nullptr;
+}
+
+DisplayObject* findBuildButton(Client& client, std::string_view building) {
+  return client.screens.get<Screen_Lobby>().siteOf(building).btn_build;
 }
 
 }  // namespace lobby

@@ -102,4 +102,17 @@ class Lesson {
   std::vector<runtime::Listener> listeners_;
 };
 
+// For steps about a building, such as `.ready = owns<BuildingType::SMITH>`. The building is no parameter,
+// since lessons call the functions of their steps with the client alone.
+bool ownsBuilding(const Client& client, std::string_view building);
+runtime::DisplayObject* findBuildButton(Client& client, std::string_view building);
+template <const auto& building>
+bool owns(Client& client) {
+  return ownsBuilding(client, building);
+}
+template <const auto& building>
+runtime::DisplayObject* buildButtonOf(Client& client) {
+  return findBuildButton(client, building);
+}
+
 }  // namespace lobby

@@ -14,16 +14,8 @@ using Step = Lesson::Step;
 using runtime::DisplayObject;
 static constexpr const char* long_lesson_stage = Tutorial::STAGE_COMPLEX;
 
-// Returns the gold mine's place on the home screen.
-static const Screen_Lobby::Site& mineSite(Client& client) {
-  const auto& sites = client.screens.get<Screen_Lobby>().sites();  // one for each building
-  return *std::ranges::find(sites, std::string_view(BuildingType::GOLDMINE), &Screen_Lobby::Site::building);
-}
-static DisplayObject* buildMine(Client& client) { return mineSite(client).btn_build; }
-static DisplayObject* enterMine(Client& client) { return &mineSite(client).cell; }
-
-static bool ownsGoldMine(Client& client) {
-  return client.session->user.inventoryBuilding(BuildingType::GOLDMINE) != nullptr;
+static DisplayObject* enterMine(Client& client) {
+  return &client.screens.get<Screen_Lobby>().siteOf(BuildingType::GOLDMINE).cell;
 }
 
 static bool isGoldMineEmptied(Client& client) {
@@ -45,12 +37,12 @@ static constexpr Step gold_mine[] = {
     {.arrow = -45,
      .tip = {"В земле лежит золото! Постройте шахту, и она будет приносить вам монеты.",
              "There is gold in the ground! Build a mine, and it will bring you coins."},
-     .control = buildMine},
+     .control = buildButtonOf<BuildingType::GOLDMINE>},
     {.moment = "a building is offered", .arrow = 45},
     {.moment = "the notice is open",
      .arrow = -30,
-     .ready = ownsGoldMine,
-     .done = ownsGoldMine,
+     .ready = owns<BuildingType::GOLDMINE>,
+     .done = owns<BuildingType::GOLDMINE>,
      .steps_back = 2},
     {.arrow = 90,
      .tip = {"Шахта уже поработала. Войдите и заберите монеты.",
@@ -113,7 +105,7 @@ void Lessons::resumeLesson() {
 
   const auto passed_steps = static_cast<unsigned>(std::max(client_.options.lessonStep.get(), 0));
   if (stage == Tutorial::STAGE_BUILD_MINE) {
-    const bool can_get_mine = ownsGoldMine(client_) || needsGoldMineLesson(*client_.session);
+    const bool can_get_mine = owns<BuildingType::GOLDMINE>(client_) || needsGoldMineLesson(*client_.session);
     if (can_get_mine) gold_mine_lesson_.begin(passed_steps);
   } else if (stage == long_lesson_stage) {
     const bool has_begun = passed_steps > 0;  // false if the game was closed at the first duel's reward

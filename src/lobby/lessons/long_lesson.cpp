@@ -34,20 +34,6 @@ static DisplayObject* upgradeCard(Client& client) { return &client.screens.get<F
 static DisplayObject* closeUpgraded(Client& client) { return &client.dialogs.get<UpgradedCard>().btn_close; }
 static DisplayObject* leaveForge(Client& client) { return &client.screens.get<Forge>().btn_back; }
 
-// Returns the button that builds this building, such as BuildingType::SMITH. The building is no parameter,
-// because the table of steps below calls all its functions with the client alone.
-template <const auto& building_id>
-static DisplayObject* buildButtonOf(Client& client) {
-  const auto& sites = client.screens.get<Screen_Lobby>().sites();  // one for each building
-  const auto site = std::ranges::find(sites, std::string_view(building_id), &Screen_Lobby::Site::building);
-  return site->btn_build;
-}
-// Whether the player owns this building
-template <const auto& building_id>
-static bool owns(Client& client) {
-  return client.session->user.inventoryBuilding(building_id) != nullptr;
-}
-
 static bool hasGoldenCard(Client& client) {
   return client.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) != nullptr;
 }

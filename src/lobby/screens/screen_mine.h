@@ -7,6 +7,7 @@
 
 #include "gui/page_navigation_widget.h"
 #include "lobby/data/game_session.h"
+#include "lobby/screens/miner_slot.h"
 #include "lobby/screens/screen.h"
 #include "runtime/image.h"
 
@@ -27,16 +28,14 @@ class Screen_Mine : public Screen {
   void updateEstimatedMinings(const GameSession& session);             // call this when workers change
 
   Button &btn_back = child("btn_back"), &btn_collect = child("btn_collect");
-  Symbol* first_miner_row_for_tutorial = nullptr;
+  Symbol* first_miner_row_for_tutorial = nullptr;  // not null once the screen has been filled
 
  private:
   const InventoryBuildingMine& mine(const GameSession& session) const;
-  void replaceRows(const GameSession& session);
-  Symbol& addRow(const GameSession& session, std::size_t index, bool is_open);
-  void fillSlot(Symbol& slot, const GameSession& session, std::size_t slot_idx, bool is_open);
+  void replaceRows(const ServerVariables& variables);
+  Symbol& addRow(std::size_t level, std::uint32_t worker_effect);
   void replacePages(std::vector<double> row_offsets);
-  void showWorker(Symbol& slot, const GameSession& session, const std::string& worker);
-  void showFriend(Symbol& wg_socialuser, const GameSession& session, const std::string& id);
+  void fillSlots(const GameSession& session);
 
   std::string sku_id_;
   AssignMiner on_assign_miner_click_fn_;
@@ -45,7 +44,7 @@ class Screen_Mine : public Screen {
   runtime::Image& wg_image_ = child("wg_image");
   TextField &lbl_mined_value_ = child("lbl_mined_value"), &lbl_timer_ = child("lbl_timer");
   runtime::Container &wg_list_ = make<runtime::Container>(), &wg_rows_ = wg_list_.make<runtime::Container>();
-  std::vector<Symbol*> slots_;  // of all rows
+  std::vector<MinerSlot> slots_;  // of all rows
   std::shared_ptr<PageNavigationWidget> wg_pages_;
   std::optional<long> shown_seconds_;  // on `lbl_timer_`; not set if the label is outdated
 };

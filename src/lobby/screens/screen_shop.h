@@ -15,7 +15,7 @@ namespace lobby {
 
 class Screen_Shop : public Screen {
  public:
-  explicit Screen_Shop(Gui& gui);
+  explicit Screen_Shop(Gui& gui) : Screen(gui, "asset_dlg_shop") {}
   std::optional<std::string_view> title() const override;
 
   using Purchase = std::function<void(const InventorySKU& sku, const ShopPricelistEntry& price)>;
@@ -51,9 +51,6 @@ class Screen_Shop : public Screen {
     TextField &lbl_coins = symbol.child("wg_coins.lbl_price"),
               &lbl_emeralds = symbol.child("wg_price_hard.lbl_price");
     Button &btn_buy = symbol.child("btn_buy"), &btn_info = symbol.child("btn_info");
-    const InventorySKU* sku = nullptr;
-    const ShopPricelistEntry* price = nullptr;  // null for a subscription
-    std::string product = {};                   // the id of a subscription
   };
   void selectCategory(ShopItemType category);
   const std::vector<std::string>& idsOf(ShopItemType category) const;
@@ -68,7 +65,6 @@ class Screen_Shop : public Screen {
 
   std::array<Slot, 3> wg_slots_ = children("wg_slot");
   Symbol &wg_vip_ = child("wg_vip"), &wg_subscription_ = child("wg_subscription");
-  std::string active_subscription_;  // its id in the store
   SubAction on_sub_action_fn_;
   std::optional<ShopItemType> active_cat_;
   const GameSession* session_ = nullptr;
