@@ -28,7 +28,7 @@ class Screen_Mine : public Screen {
   void updateEstimatedMinings(const GameSession& session);             // call this when workers change
 
   Button &btn_back = child("btn_back"), &btn_collect = child("btn_collect");
-  Symbol* first_miner_row_for_tutorial = nullptr;  // not null once the screen has been filled
+  Symbol* first_miner_row_for_tutorial = nullptr;
 
  private:
   const InventoryBuildingMine& mine(const GameSession& session) const;
