@@ -182,14 +182,14 @@ void CardInfo::fillup(const Navigator::CardInfo& card) {
   const std::uint32_t raise_limit_price = owns_such_card ? raiseLimitPrice(sku) : 0;
 
   Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
-  dialog.btn_obtain_info.visible = texts && !item;  // the button explains how to obtain a card of this kind
   dialog.fillup(client_.icons, *client_.session,
                 {.title = title,
                  .sku = sku,
                  .item = item,
                  .raise_limit_price = raise_limit_price,
                  .disable_dissipation = card.disable_dissipation,
-                 .disable_upgrade = card.disable_upgrade});
+                 .disable_upgrade = card.disable_upgrade,
+                 .enable_obtain_info = texts && !item});
 }
 
 void CardInfo::refill(const InventoryCardSKU& sku) {

@@ -29,6 +29,7 @@ void Dialog_CardInfo::fillup(ItemIcons& icons, GameSession& session, const Shown
   lbl_carddescription_.setText(shown.sku.description);
   fillupLimit(shown);
   hideOptionalParts();  // the kind of card decides which of them are shown again
+  btn_obtain_info.visible = shown.enable_obtain_info;
   if (const auto* elemental = dynamic_cast<const InventoryElementalAffectedCardSKU*>(&shown.sku)) {
     fillupElemental(session, *elemental, shown);
   } else {
@@ -64,7 +65,6 @@ void Dialog_CardInfo::hideOptionalParts() {
 
 // Centres the button if no other one is beside it.
 void Dialog_CardInfo::placeCloseButton() {
-  // The caller has shown or hidden btn_obtain_info before it called `fillup`.
   const bool is_alone = !btn_upgrade.visible && !btn_altar.visible && !btn_obtain_info.visible;
   if (is_alone) {
     btn_close.x = (bounds().width - btn_close.bounds().width) / 2;
@@ -218,7 +218,6 @@ bool Dialog_CardInfo::canBeRaisedAtAltar(const GameSession& session, const Inven
 
 Dialog_UpgradedUnitCardInfo::Dialog_UpgradedUnitCardInfo(Gui& gui) : Dialog_CardInfo(gui) {
   upgraded_card_mode = true;
-  btn_obtain_info.visible = false;
   displayObject("wg_result").visible = true;
 }
 

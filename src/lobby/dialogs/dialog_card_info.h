@@ -17,6 +17,7 @@ class Dialog_CardInfo : public Symbol {
     const InventoryCard* item = nullptr;  // null if the player doesn't own it
     std::uint32_t raise_limit_price = 0;  // runes
     bool disable_dissipation = false, disable_upgrade = false;
+    bool enable_obtain_info = false;  // shows the button that explains how to get such a card
   };
   void fillup(ItemIcons& icons, GameSession& session, const Shown& shown);
 
