@@ -65,10 +65,9 @@ struct PeoplePlay : LobbyFixture {
   }
   // Adds a line to the open chat, as if another player had just sent it.
   static void receiveLine(Device& device, const std::string& sender, const std::string& text) {
-    constexpr std::size_t allPlayersTab = 0;
     constexpr int talk = 0, rank = 0, time = 0;
     const Record line{talk, "se@" + sender, sender, rank, time, text, /*replied to=*/nullptr};
-    chatOf(device).onNewMessage(allPlayersTab, {line, *device.application->clock});
+    chatOf(device).onNewMessage(Dialog_Chat::CHAT_GLOBAL, {line, *device.application->clock});
   }
   // Whether a text in the chat is exactly this one. Consecutive lines of one player are a single text, with
   // line breaks.

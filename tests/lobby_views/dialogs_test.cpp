@@ -256,12 +256,12 @@ TEST_F(Dialogs, ChatShowsItsNewestLineHoweverFastPlayersWrite) {
   auto& chat = dialogs.get<Dialog_Chat>();
   application.stage.addChild(chat.shared_from_this());
   chat.fillup("me", items, {});
-  constexpr int firstTab = 0;
-  chat.setActiveTab(firstTab);
+  chat.setActiveTab(Dialog_Chat::CHAT_GLOBAL);
   const auto receiveLine = [&](const std::string& sender, const std::string& text) {
     constexpr int talk = 0, rank = 0, time = 0;
     const std::string senderId = "se@" + sender;
-    chat.onNewMessage(firstTab, ChatMessage({talk, senderId, sender, rank, time, text}, *deviceClock));
+    chat.onNewMessage(Dialog_Chat::CHAT_GLOBAL,
+                      ChatMessage({talk, senderId, sender, rank, time, text}, *deviceClock));
   };
   const auto waitUntilItHasScrolled = [&] { runFrames(30); };
   for (int i = 0; i < 12; ++i) receiveLine("player" + std::to_string(i), "line");  // fills the chat

@@ -74,7 +74,7 @@ static void showRiddle(SampleLobby& lobby, std::uint32_t element, double seconds
 // People
 
 // Opens a tab of the chat with these messages, in the server's format.
-static void fillChat(SampleLobby& lobby, std::size_t tab, const std::vector<Record>& messages) {
+static void fillChat(SampleLobby& lobby, Dialog_Chat::Tab tab, const std::vector<Record>& messages) {
   const runtime::Clock& clock = *lobby.gui.application.clock;
   std::vector<ChatMessage> history;
   for (const Record& message : messages) history.emplace_back(message, clock);
@@ -83,7 +83,7 @@ static void fillChat(SampleLobby& lobby, std::size_t tab, const std::vector<Reco
   dialog.fillup(/*own_qvuid=*/"se@rich", lobby.session.items, /*handlers=*/{});
   dialog.fillupHistory(tab, history);
   dialog.setActiveTab(tab);
-  const bool isForPlayers = tab < 2;  // the first two tabs are for all players and for the clan
+  const bool isForPlayers = tab == Dialog_Chat::CHAT_GLOBAL || tab == Dialog_Chat::CHAT_CLAN;
   dialog.enableInput(isForPlayers);
 }
 
@@ -120,7 +120,7 @@ const Samples dialogSamples = {
        // name of the player to whom it replies.
        const std::string stackedAccents = "e\u0301\u0302e\u0301\u0302";
        fillChat(
-           lobby, /*tab=*/0,
+           lobby, Dialog_Chat::CHAT_GLOBAL,
            {{0, "se@vera", "Vera", 4, 1.7e12, "Кто идёт на арену?", nullptr},
             {0, "se@rich", "Marta", 9, 1.7e12, "Me! Give me a minute, my deck isn't ready yet.", "Vera"},
             {0, "se@oleg", SampleLobby::longName, 14, 1.7e12,
@@ -128,7 +128,8 @@ const Samples dialogSamples = {
             {0, "fb@7", "محمد", 0, 1.7e12, "Привет, مرحبا بالجميع в клане! " + stackedAccents, nullptr}});
        // A new message in the clan's tab, which isn't open
        const Record message = {0, "se@vera", "Vera", 4, 1.7e12, "!!", nullptr};
-       lobby.dialogs.get<Dialog_Chat>().onNewMessage(/*chan_idx=*/1, {message, *lobby.gui.application.clock});
+       lobby.dialogs.get<Dialog_Chat>().onNewMessage(Dialog_Chat::CHAT_CLAN,
+                                                     {message, *lobby.gui.application.clock});
      }},
     {"dlg_msgbox_mailbox",
      [](SampleLobby& lobby) {
@@ -308,7 +309,6 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) {
        const auto* sku = lobby.session.items.find<InventoryCardSKU>("c_red_knight");
        Dialog_CardInfo& dialog = lobby.dialogs.get<Dialog_CardInfo>();
-       dialog.btn_obtain_info.visible = false;
        dialog.fillup(lobby.icons, lobby.session,
                      {.title = core::Text("КАРТА БОЙЦА", "UNIT CARD"),
                       .sku = *sku,

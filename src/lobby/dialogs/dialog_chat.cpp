@@ -3,18 +3,12 @@
 #include <algorithm>
 
 #include "gui/gui.h"
-#include "gui/panel.h"
-#include "lobby/dialogs/rank_icon.h"
 #include "lobby/rules/all_items_database.h"
-#include "lobby/rules/enums.h"
-#include "platform/static_config.h"
 #include "runtime/shape.h"
-#include "runtime/text.h"
 
 namespace lobby {
 
-static constexpr double gap = 4;       // between messages
-static constexpr double padding = 18;  // to the left of messages
+static constexpr double gap_between_blocks = 4;
 
 Dialog_Chat::Dialog_Chat(Gui& gui) : Symbol(gui, "asset_dlg_chatbox") {
   // An invisible rectangle lets the player also scroll by dragging the gaps between messages.
@@ -27,10 +21,11 @@ Dialog_Chat::Dialog_Chat(Gui& gui) : Symbol(gui, "asset_dlg_chatbox") {
   addChildUnder(lists_, "lists", marks_of_tabs_, area.x, area.y);
 
   // Each tab has a channel, and an exclamation mark that is shown while the channel has new messages.
+  constexpr double left_margin = 18;
   const std::array<DisplayObject*, 4> marks = marks_of_tabs_.children("wg_exclamation");
   for (DisplayObject* mark : marks) {
     Channel& channel = *channels_.emplace_back(std::make_unique<Channel>(gui));
-    channel.wg_list->x = padding;
+    channel.wg_list->x = left_margin;
     channel.scroll_ctrl.displayVerticalScrollbar = true;
     channel.wg_exclamation = mark;
     mark->alpha = 0;
@@ -50,7 +45,7 @@ void Dialog_Chat::fillup(const std::string& own_qvuid, const AllItemsDatabase& i
 
 // Tabs
 
-void Dialog_Chat::setActiveTab(std::size_t tab) {
+void Dialog_Chat::setActiveTab(Tab tab) {
   if (tab == active_tab_) return;
   if (active_tab_) {
     Channel& previous = *channels_[*active_tab_];
@@ -62,7 +57,7 @@ void Dialog_Chat::setActiveTab(std::size_t tab) {
   Channel& channel = *channels_.at(tab);
   lists_->addChild(channel.wg_list);
   channel.scroll_ctrl.addScrollControl(*channel.wg_list, *lists_);
-  showLatest(channel);
+  showLatest();
   showReply();
   const bool had_new_messages = channel.wg_exclamation->alpha == 1;
   if (had_new_messages) fadeOutMark(*channel.wg_exclamation);
@@ -95,9 +90,9 @@ void Dialog_Chat::orderTabs() {
 }
 
 // Scrolls the active tab to its newest message.
-void Dialog_Chat::showLatest(Channel& channel, bool animated) {
-  const bool is_banlist = &channel == channels_.back().get();
-  lbl_empty_.visible = !is_banlist && channel.blocks.empty();
+void Dialog_Chat::showLatest(bool animated) {
+  Channel& channel = *channels_[*active_tab_];
+  lbl_empty_.visible = active_tab_ != CHAT_BANLIST && channel.blocks.empty();
 
   ScrollController& scroll = channel.scroll_ctrl;
   scroll.contentHasChanged();
@@ -130,90 +125,39 @@ void Dialog_Chat::showReply() {
 
 // Messages
 
-void Dialog_Chat::fillupHistory(std::size_t chan_idx, const History& history) {
-  Channel& channel = *channels_.at(chan_idx);
+void Dialog_Chat::fillupHistory(Tab tab, const History& history) {
+  Channel& channel = *channels_.at(tab);
   channel.blocks.clear();
   channel.wg_list->removeChildren();
   for (const ChatMessage& message : history) insert(channel, message);
-  if (chan_idx == active_tab_) showLatest(channel);
+  if (tab == active_tab_) showLatest();
 }
 
 // Shows the message. If another tab is open, marks the message's tab instead.
-void Dialog_Chat::onNewMessage(std::size_t chan_idx, const ChatMessage& message) {
-  Channel& channel = *channels_.at(chan_idx);
+void Dialog_Chat::onNewMessage(Tab tab, const ChatMessage& message) {
+  Channel& channel = *channels_.at(tab);
   insert(channel, message);
-  if (chan_idx == active_tab_) {
-    showLatest(channel, /*animated=*/true);
+  if (tab == active_tab_) {
+    showLatest(/*animated=*/true);
   } else {
     channel.wg_exclamation->alpha = 1;
   }
 }
 
 void Dialog_Chat::clear() {
-  for (std::size_t i = 0; i < channels_.size(); ++i) {
-    fillupHistory(i, {});
-    channels_[i]->replying_to.reset();
-    channels_[i]->wg_exclamation->alpha = 0;
+  for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS, CHAT_BANLIST}) {
+    fillupHistory(tab, {});
+    channels_[tab]->replying_to.reset();
+    channels_[tab]->wg_exclamation->alpha = 0;
   }
   lbl_text.setText("");
   showReply();  // hides the line, since there is nobody to reply to
 }
 
-// Returns what the chat shows below the sender's name.
-std::string Dialog_Chat::textOf(const ChatMessage& message) const {
-  const core::Language& language = gui.language;
-  if (message.type == ChatMessage::TYPE_TALK) {
-    if (!message.replied_to) return message.text;
-    return language.tr("Ответ для %1: %2", "Reply to %1: %2", {*message.replied_to, message.text});
-  }
-  if (message.type == ChatMessage::TYPE_ARENAVICTORY) {
-    return language.tr("%1 побеждает на арене %2!", "%1 beats %2 in the arena!",
-                       {message.name, message.opponent_name});
-  }
-  return textAboutCard(message);
-}
-
-// Such as "Knight Ben wins card 'EXECUTOR' in the lottery"
-std::string Dialog_Chat::textAboutCard(const ChatMessage& message) const {
-  core::Text text;
-  if (message.type == ChatMessage::TYPE_CARDUPGRADE) {
-    text = {"%1 %2 получает карту «%3» ур. %4", "%1 %2 now has card '%3' at level %4"};
-  } else if (message.type == ChatMessage::TYPE_SHARDCARD) {
-    text = {"%1 %2 собирает из осколков карту «%3»", "%1 %2 collects card '%3' from the shards"};
-  } else {
-    text = {"%1 %2 выигрывает в лотерею карту «%3»", "%1 %2 wins card '%3' in the lottery"};
-  }
-
-  const core::Language& language = gui.language;
-  const std::string rank = runtime::capitalized(language.tr(MilitaryRankType::names[message.military_rank]));
-  const std::string card = runtime::toUpper(items_->find(message.card_id)->name);
-  const std::uint32_t shown_level = message.card_level + 1;  // texts count levels from 1
-  return language.tr(text, {rank, message.name, card, shown_level});
-}
-
-// Whether a new message can be shown below the others of a block, without a header of its own.
-bool Dialog_Chat::canBeMergedInto(const Block& block, const ChatMessage& message) {
-  constexpr int most_merged_messages = 6;
-  const ChatMessage& first = block.message;
-  const bool are_both_talk = first.type == ChatMessage::TYPE_TALK && message.type == ChatMessage::TYPE_TALK;
-  const bool is_same_player = first.qvuid == message.qvuid;
-  const bool is_full = block.merged_messages >= most_merged_messages;
-  return are_both_talk && is_same_player && !is_full && !block.banned;
-}
-
 // Adds a message at the end of the channel.
 void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
-  // Adds the text to the previous message if they can share a header.
-  if (!channel.blocks.empty()) {
-    Block& last = channel.blocks.back();
-    if (canBeMergedInto(last, message)) {
-      ++last.merged_messages;
-      const std::string former_text = last.content->textField("lbl_text").text();
-      setTextAndFitHeight(last, former_text + "\n" + textOf(message));
-      return;
-    }
-  }
-
+  const bool can_share_header = !channel.blocks.empty() && channel.blocks.back()->canTake(message);
+  if (can_share_header) return channel.blocks.back()->add(message);
   const bool is_about_unknown_card = message.isAboutCard() && !items_->find(message.card_id);
   if (is_about_unknown_card) return;
 
@@ -222,105 +166,27 @@ void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
   constexpr std::size_t most_older_blocks = 15;  // above the new one
   while (!is_banned_player && channel.blocks.size() > most_older_blocks) dropOldest(channel);
 
-  double top = 0;
-  if (!channel.blocks.empty()) top = channel.blocks.back().bottom() + gap;
-  Block& block = channel.blocks.emplace_back(Block{message, std::make_shared<runtime::Container>()});
-  block.container->y = top;
-  addHeader(block);
-  if (!is_banned_player) addContent(block);
-  setUpButtons(channel, block);
-  channel.wg_list->addChild(block.container);
+  const bool is_own = message.qvuid == own_qvuid_;
+  const auto block = std::make_shared<ChatBlock>(gui, message, *items_, is_own);
+  if (!channel.blocks.empty()) block->y = channel.blocks.back()->bottom() + gap_between_blocks;
+  handleTaps(channel, *block);
+  channel.blocks.push_back(block);
+  channel.wg_list->addChild(block);
 }
 
-// Adds the line with the sender's name and the buttons.
-void Dialog_Chat::addHeader(Block& block) {
-  const ChatMessage& message = block.message;
-  Symbol& header = block.container->make<Symbol>(gui, "asset_mc_chat_header_element");
-  block.header = &header;
-  block.height = header.bounds().height;
-  header.textField("lbl_name").setText(message.name);
-  const bool has_rank_and_date = message.type != ChatMessage::TYPE_BANLIST;
-  header.displayObject("wg_rank").visible = has_rank_and_date;
-  header.displayObject("lbl_date").visible = has_rank_and_date;
-  if (!has_rank_and_date) return;
-  fillupRankIcon(header.symbol("wg_rank"), message.military_rank);
-  header.textField("lbl_date").setText(message.date);
-}
+// Sets what the buttons beside a message do.
+void Dialog_Chat::handleTaps(Channel& channel, ChatBlock& block) {
+  const ChatMessage& message = block.message();
+  if (block.btn_watch) block.onTap(*block.btn_watch, [this, message] { handlers_.on_action_fn(message); });
+  block.onTap(block.btn_mute, [this, message] { handlers_.on_ban_player_click_fn(message); });
+  block.onTap(block.btn_info, [this, qvuid = message.qvuid] { handlers_.on_user_click_fn(qvuid); });
 
-// Adds the text below the header.
-void Dialog_Chat::addContent(Block& block) {
-  const ChatMessage& message = block.message;
-  Symbol& content = block.container->make<Symbol>(gui, "asset_mc_chat_content_element");
-  block.content = &content;
-  content.y = block.height;  // below the header
-
-  const bool is_about_duel = message.type == ChatMessage::TYPE_ARENAVICTORY;
-  // Only duels of this version of the game can be played back.
-  const bool is_same_version = message.arena_gameplay_version == platform::StaticConfig::GAMEPLAY_VERSION;
-  const bool has_replay = is_about_duel && is_same_version;
-  Button& btn_watch = content.button("btn_watch");
-  btn_watch.visible = has_replay;
-  onTap(block, btn_watch, [this, message] { handlers_.on_action_fn(message); });
-
-  TextField& lbl_text = content.textField("lbl_text");
-  double width = lbl_text.style().boxWidth;
-  if (has_replay) width = btn_watch.x - lbl_text.x - gap;  // the text ends before the button
-  constexpr double as_high_as_text = 0;
-  lbl_text.resize(width, as_high_as_text);
-  setTextAndFitHeight(block, textOf(message));
-}
-
-// Makes the box behind the text as high as needed, and gives it the colour of the message's type.
-void Dialog_Chat::setTextAndFitHeight(Block& block, const std::string& text) {
-  static constexpr runtime::Rgb colors[] = {/*talk*/ 0x666666,    /*ban list*/ 0x666666,
-                                            /*upgrade*/ 0x59B12F, /*shards*/ 0xB12F2F,
-                                            /*lottery*/ 0x9933FF, /*arena*/ 0xFF6666};
-  static_assert(std::size(colors) == ChatMessage::NUM_TYPES);
-  Symbol& content = *block.content;
-  TextField& lbl_text = content.child("lbl_text");
-  lbl_text.setText(text);
-  constexpr double text_margins = 8, button_margins = 6;
-  double height = std::ceil(lbl_text.textSize().y) + text_margins;
-  const Button& btn_watch = content.button("btn_watch");
-  if (btn_watch.visible) height = std::max(height, btn_watch.bounds().height + button_margins);
-
-  // The layout contains a box for talk and one for news. Only one of them is shown.
-  const bool is_talk = block.message.type == ChatMessage::TYPE_TALK;
-  const char* used_box = is_talk ? "wg_talk" : "wg_ground";
-  const char* other_box = is_talk ? "wg_ground" : "wg_talk";
-  content.displayObject(other_box).visible = false;
-  gui::Panel& box = content.child(used_box);
-  box.resize({box.size().x, height});
-  box.color = runtime::Color(colors[block.message.type]);
-
-  content.growTo(height);
-  block.height = block.header->bounds().height + height;
-}
-
-// Sets up the buttons with which the player can react to the sender of a message.
-void Dialog_Chat::setUpButtons(Channel& channel, Block& block) {
-  const ChatMessage& message = block.message;
-  const bool is_talk = message.type == ChatMessage::TYPE_TALK;
   const bool is_banned_player = message.type == ChatMessage::TYPE_BANLIST;
-  const bool is_from_others = message.qvuid != own_qvuid_;
-
-  Button& btn_mute = block.header->button("btn_mute");
-  btn_mute.visible = is_from_others && is_talk;
-  onTap(block, btn_mute, [this, message] { handlers_.on_ban_player_click_fn(message); });
-
-  Button& btn_info = block.header->button("btn_info");
-  btn_info.visible = is_from_others && !is_banned_player;
-  onTap(block, btn_info, [this, qvuid = message.qvuid] { handlers_.on_user_click_fn(qvuid); });
-
-  Button& btn_reply = block.header->button("btn_reply");
-  // In the list of banned players, this button ends the ban.
-  btn_reply.visible = is_from_others && (is_talk || is_banned_player);
-  btn_reply.displayObject("wg_unban").visible = is_banned_player;
-  btn_reply.displayObject("wg_reply").visible = !is_banned_player;
   if (is_banned_player) {
-    onTap(block, btn_reply, [this, qvuid = message.qvuid] { handlers_.on_unban_player_click_fn(qvuid); });
+    const auto unban = [this, qvuid = message.qvuid] { handlers_.on_unban_player_click_fn(qvuid); };
+    block.onTap(block.btn_reply, unban);
   } else {
-    onTap(block, btn_reply, [this, &channel, name = message.name] { toggleReply(channel, name); });
+    block.onTap(block.btn_reply, [this, &channel, name = message.name] { toggleReply(channel, name); });
   }
 }
 
@@ -336,22 +202,13 @@ void Dialog_Chat::toggleReply(Channel& channel, const std::string& name) {
   showReply();
 }
 
-// Calls the handler when the player taps the button, but not when the list is dragged there.
-void Dialog_Chat::onTap(Block& block, Button& button, std::function<void()> handler) {
-  const auto play_sound_and_handle = [this, handler = std::move(handler)](DisplayObject& tapped) {
-    gui.ClickHandlerShim(&tapped, handler);
-  };
-  block.taps.push_back(std::make_unique<gui::TapHandler>(button, play_sound_and_handle));
-}
-
 // Removes the oldest block and moves the others up. The list scrolls by the same distance, so that the
 // visible messages stay in place.
 void Dialog_Chat::dropOldest(Channel& channel) {
-  const Block oldest = std::move(channel.blocks.front());
+  channel.wg_list->removeChild(*channel.blocks.front());
   channel.blocks.pop_front();
-  channel.wg_list->removeChild(*oldest.container);
-  const double distance = oldest.height + gap;
-  for (Block& block : channel.blocks) block.container->y -= distance;
+  const double distance = channel.blocks.front()->y;  // since the list begins at 0
+  for (const auto& block : channel.blocks) block->y -= distance;
 
   ScrollController& scroll = channel.scroll_ctrl;
   scroll.contentHasChanged();
@@ -361,28 +218,15 @@ void Dialog_Chat::dropOldest(Channel& channel) {
   scroll.scrollTo({0, std::max(0., new_position)});
 }
 
-void Dialog_Chat::affectBannedUserMessage(std::size_t chan_idx, const std::string& qvuid) {
-  Channel& channel = *channels_.at(chan_idx);
+void Dialog_Chat::affectBannedUserMessage(Tab tab, const std::string& qvuid) {
   double top = 0;
-  for (Block& block : channel.blocks) {
-    if (block.message.qvuid == qvuid && !block.banned) showAsBanned(block);
-    // The blocks above may have become lower.
-    block.container->y = top;
-    top += block.height + gap;
+  for (const auto& block : channels_.at(tab)->blocks) {
+    const bool is_from_banned_player = block->message().qvuid == qvuid;
+    if (is_from_banned_player && !block->isBanned()) block->showAsBanned();
+    block->y = top;  // the blocks above may have become lower
+    top = block->bottom() + gap_between_blocks;
   }
-  if (chan_idx == active_tab_) showLatest(channel);
-}
-
-// Called for a message whose sender has been banned.
-void Dialog_Chat::showAsBanned(Block& block) {
-  block.banned = true;
-  TextField& lbl_name = block.header->textField("lbl_name");
-  lbl_name.setOverflow(TextField::Overflow::smaller);
-  lbl_name.setText(gui.language.tr("%1 [забанен]", "%1 [banned]", {block.message.name}));
-  block.header->button("btn_reply").visible = false;
-  block.header->button("btn_info").visible = false;
-  block.header->button("btn_mute").visible = false;
-  setTextAndFitHeight(block, "...");  // instead of the message
+  if (tab == active_tab_) showLatest();
 }
 
 }  // namespace lobby

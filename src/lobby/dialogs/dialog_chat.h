@@ -10,9 +10,8 @@
 #include <vector>
 
 #include "gui/scroll_controller.h"
-#include "gui/tap_handler.h"
+#include "lobby/dialogs/chat_block.h"
 #include "lobby/dialogs/view.h"
-#include "lobby/rules/chat_message.h"
 #include "runtime/input_field.h"
 
 namespace lobby {
@@ -32,61 +31,44 @@ class Dialog_Chat : public Symbol {
   };
   void fillup(const std::string& own_qvuid, const AllItemsDatabase& items, Handlers handlers);
 
-  using History = std::vector<ChatMessage>;  // the oldest first
-  // Opens a tab: 0 for messages to all players, 1 for the clan, 2 for events, 3 for blocked players.
-  void setActiveTab(std::size_t tab);
-  // Not set before the first one is opened
-  std::optional<std::size_t> activeTab() const { return active_tab_; }
-  void fillupHistory(std::size_t chan_idx, const History& history);  // replaces all messages of the tab
-  void onNewMessage(std::size_t chan_idx, const ChatMessage& message);
+  // CHAT_GLOBAL is for everybody who plays in this language.
+  enum Tab : std::size_t { CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS, CHAT_BANLIST };
+  void setActiveTab(Tab tab);
+  std::optional<Tab> activeTab() const { return active_tab_; }  // not set before the first one is opened
+
+  using History = std::vector<ChatMessage>;             // the oldest first
+  void fillupHistory(Tab tab, const History& history);  // replaces all messages of the tab
+  void onNewMessage(Tab tab, const ChatMessage& message);
   // Hides the messages of a player who has been banned.
-  void affectBannedUserMessage(std::size_t chan_idx, const std::string& qvuid);
+  void affectBannedUserMessage(Tab tab, const std::string& qvuid);
   void clear();  // clears all tabs, for another player
 
   void enableInput(bool on);
   std::optional<std::string> replyingTo() const;  // the player to whom the active tab replies
 
   Button& btn_close = child("btn_close");
-  std::array<Button*, 4> btn_tabs{&button("btn_global_channel"), &button("btn_clan_channel"),
+  std::array<Button*, 4> btn_tabs{// by Tab
+                                  &button("btn_global_channel"), &button("btn_clan_channel"),
                                   &button("btn_events_channel"), &button("btn_banlist")};
   Button& btn_post = child("btn_post");
   runtime::InputField& lbl_text = child("lbl_text");
 
  private:
-  // Consecutive messages of one player are shown below a single header.
-  struct Block {
-    ChatMessage message;  // the first one
-    std::shared_ptr<runtime::Container> container;
-    Symbol *header = nullptr, *content = nullptr;  // `content` is null in the list of blocked players
-    int merged_messages = 0;                       // not counting the first one
-    bool banned = false;
-    double height = 0;
-    double bottom() const { return container->y + height; }
-    std::vector<std::unique_ptr<gui::TapHandler>> taps = {};
-  };
   struct Channel {
     explicit Channel(Gui& gui) : scroll_ctrl(gui) {}
     ScrollController scroll_ctrl;
     std::shared_ptr<runtime::Container> wg_list = std::make_shared<runtime::Container>();
-    std::deque<Block> blocks;
+    std::deque<std::shared_ptr<ChatBlock>> blocks;  // from top to bottom, in `wg_list`
     std::optional<std::string> replying_to;
     DisplayObject* wg_exclamation = nullptr;  // shown if there are new messages
   };
   void insert(Channel& channel, const ChatMessage& message);
-  static bool canBeMergedInto(const Block& block, const ChatMessage& message);
-  void addHeader(Block& block);
-  void addContent(Block& block);
-  std::string textOf(const ChatMessage& message) const;
-  std::string textAboutCard(const ChatMessage& message) const;
-  void setTextAndFitHeight(Block& block, const std::string& text);
-  void setUpButtons(Channel& channel, Block& block);
+  void handleTaps(Channel& channel, ChatBlock& block);
   void toggleReply(Channel& channel, const std::string& name);
-  void onTap(Block& block, Button& button, std::function<void()> handler);
   void dropOldest(Channel& channel);
-  void showAsBanned(Block& block);
   void fadeOutMark(DisplayObject& exclamation);
   void orderTabs();
-  void showLatest(Channel& channel, bool animated = false);
+  void showLatest(bool animated = false);
   void showReply();
 
   TextField& lbl_empty_ = child("lbl_empty");
@@ -95,8 +77,8 @@ class Dialog_Chat : public Symbol {
   // Contains only the list of the active tab
   const std::shared_ptr<runtime::Container> lists_ = std::make_shared<runtime::Container>();
   TextField& lbl_reply_to_ = child("lbl_reply_to");
-  std::vector<std::unique_ptr<Channel>> channels_;
-  std::optional<std::size_t> active_tab_;
+  std::vector<std::unique_ptr<Channel>> channels_;  // by Tab
+  std::optional<Tab> active_tab_;
   std::string own_qvuid_;
   const AllItemsDatabase* items_ = nullptr;
   Handlers handlers_;

@@ -91,7 +91,7 @@ void Chat::open(Tab tab) {
 void Chat::post() {
   Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
   const std::string typed(runtime::trimmed(dialog.lbl_text.text()));
-  const std::optional<std::size_t> active_tab = dialog.activeTab();
+  const std::optional<Tab> active_tab = dialog.activeTab();
   const bool can_write = active_tab == ChatChannels::CHAT_GLOBAL || active_tab == ChatChannels::CHAT_CLAN;
   const bool is_too_short = runtime::length(typed) < 2;
   const bool is_previous_waiting = !dialog.btn_post.enabled();  // it is still to be sent
@@ -102,7 +102,7 @@ void Chat::post() {
 
   // If the last line got no answer and the player sends the same text again, that line is sent once more. The
   // server recognises its number, and doesn't post it twice.
-  const Line new_line = composeLine(static_cast<Tab>(*active_tab), typed);
+  const Line new_line = composeLine(*active_tab, typed);
   const bool is_retry = unanswered_line_ && unanswered_line_->hasSameText(new_line);
   if (!is_retry) unanswered_line_ = std::make_shared<const Line>(new_line);
 

@@ -16,8 +16,8 @@ class Client;
 
 class ChatChannels {
  public:
-  // CHAT_GLOBAL is for everybody who plays in this language. The list of banned players is no channel.
-  enum Tab : std::size_t { CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS, CHAT_BANLIST };
+  using Tab = Dialog_Chat::Tab;  // the list of banned players is no channel
+  using enum Dialog_Chat::Tab;
 
   explicit ChatChannels(Client& client) : client_(client) {}
 
