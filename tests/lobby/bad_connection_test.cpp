@@ -14,6 +14,7 @@
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/events/daily_bonus.h"
+#include "lobby/lessons/finished_lessons.h"
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_raid.h"
 #include "tests/lobby/bad_connection_fixture.h"
@@ -486,7 +487,7 @@ TEST_F(BadConnectionTest, ProgressMadeWhileTheSessionIsRenewedIsKept) {
   pauseServer();
   client->requests.renewSession();
   wait(100ms);
-  client->tutorial.finalizeTutorial("tut_goldmine", /*steps_done=*/-1);  // -1: the lesson was skipped
+  finalizeTutorial(*client, "tut_goldmine", /*steps_done=*/-1);  // -1: the lesson was skipped
   resumeServer();
 
   // The data without the lesson arrive within these frames. They mustn't replace the progress for a moment.

@@ -3,6 +3,7 @@
 #include "lobby/battles/battle_host.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_settings.h"
+#include "lobby/lessons/finished_lessons.h"
 #include "lobby/lessons/first_duel_tutorial.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/screens/screen_deck.h"
@@ -75,8 +76,8 @@ struct LessonFixture : LobbyFixture {
   // has closed the dialog with the reward, or at once if there is no reward to show.
   void finishLongLesson(const std::function<void()>& continueLobby) {
     const int allSteps = 46;
-    client->tutorial.endStage();                                             // hides the lesson
-    client->tutorial.finalizeTutorial(longLesson, allSteps, continueLobby);  // asks the server for the reward
+    client->tutorial.endStage();                                     // hides the lesson
+    finalizeTutorial(*client, longLesson, allSteps, continueLobby);  // asks the server for the reward
   }
   bool stepIsShown(unsigned step) const {
     return client->tutorial.stepRuns() && client->tutorial.steps_done() == step;

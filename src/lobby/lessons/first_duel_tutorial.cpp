@@ -3,6 +3,7 @@
 #include <array>
 
 #include "lobby/client.h"
+#include "lobby/lessons/finished_lessons.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/screens/screen_lobby.h"
 
@@ -119,7 +120,7 @@ void FirstDuelTutorial::finalize() {
 
   const auto begin_next_lesson = [this] { client_.navigator.tryToLaunchTutorial(Tutorial::STAGE_COMPLEX); };
   // Marks this lesson as passed, and shows the reward.
-  client_.tutorial.finalizeTutorial(first_duel_stage, steps, /*on_close=*/begin_next_lesson);
+  finalizeTutorial(client_, first_duel_stage, steps, /*on_close=*/begin_next_lesson);
 }
 
 // The battle

@@ -3,6 +3,7 @@
 #include <ranges>
 
 #include "lobby/client.h"
+#include "lobby/lessons/finished_lessons.h"
 #include "lobby/screens/screen_lobby.h"
 
 namespace lobby {
@@ -93,8 +94,8 @@ void Lesson::continueIfPossible() {
 // Hides the lesson, marks it as passed and shows its reward.
 void Lesson::finish() {
   const int steps_done = static_cast<int>(steps_.size());
-  client_.tutorial.endStage();                         // hides it
-  client_.tutorial.finalizeTutorial(id_, steps_done);  // marks it as passed, and shows the reward
+  client_.tutorial.endStage();                 // hides it
+  finalizeTutorial(client_, id_, steps_done);  // marks it as passed, and shows the reward
 }
 
 // Called when the lesson continues after the game was closed, and when the session was updated, for instance

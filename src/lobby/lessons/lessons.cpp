@@ -1,6 +1,7 @@
 #include "lobby/lessons/lessons.h"
 
 #include "lobby/client.h"
+#include "lobby/lessons/finished_lessons.h"
 #include "lobby/lessons/first_duel_tutorial.h"
 #include "lobby/lessons/long_lesson.h"
 #include "lobby/rules/enums.h"
@@ -92,7 +93,7 @@ void Lessons::beginLongLesson() {
     client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_STARTED);
     long_lesson_.begin();
   } else {
-    client_.tutorial.forgetPlace(long_lesson_stage);  // so that the next start doesn't try it again
+    forgetLessonPlace(client_, long_lesson_stage);  // so that the next start doesn't try it again
   }
 }
 
@@ -101,7 +102,7 @@ void Lessons::resumeLesson() {
   const std::string stage = client_.options.lesson;
   if (stage.empty()) return;
   const bool is_passed = client_.session->user.tutorialStagePassed(stage);  // on another device
-  if (is_passed) return client_.tutorial.forgetPlace(stage);
+  if (is_passed) return forgetLessonPlace(client_, stage);
 
   const auto passed_steps = static_cast<unsigned>(std::max(client_.options.lessonStep.get(), 0));
   if (stage == Tutorial::STAGE_BUILD_MINE) {

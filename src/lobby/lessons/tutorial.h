@@ -11,7 +11,6 @@
 #include "lobby/rules/tutorial_stages.h"
 #include "runtime/display_object.h"
 #include "runtime/geometry.h"
-#include "runtime/record.h"
 #include "runtime/timer.h"
 
 namespace lobby {
@@ -37,12 +36,7 @@ class Tutorial : public TutorialStages {
   bool stepRuns() const { return running_step_.has_value(); }
   std::optional<runtime::Rectangle> spot() const;  // where the arrow points, in pixels of the stage
   void skip();
-  static constexpr int skipped = -1;  // `steps_done` of a stage that the player has skipped
-  // Marks a stage as passed and shows its reward. A stage that was passed before brings no second reward.
-  void finalizeTutorial(
-      const std::string& id, int steps_done, Callback on_close = [] {});
-  void forgetPlace(const std::string& id);  // prevents the next start from continuing this lesson
-  bool last_tutorial_skipped = false;       // whether the skip button was clicked in any lesson
+  bool last_tutorial_skipped = false;  // whether the skip button was clicked in any lesson
 
   // Steps. `proceed` is called after all listeners have received the click that ends the step.
   struct Tip {
@@ -96,8 +90,6 @@ class Tutorial : public TutorialStages {
   void createOverlay();
   void onSkipClick();
   void skipAllLessons();
-  void receiveReward(const std::string& id, const runtime::Record& answer, Callback on_close);
-  void showReward(std::uint32_t coins, Callback on_close);
   void filterEvent(runtime::PointerEvent& event);
   void filterPress(runtime::PointerEvent& event);
   bool isOnTarget(const runtime::DisplayObject& touched) const;

@@ -2,6 +2,7 @@
 // tries to exceed a limit, its number flashes red.
 #pragma once
 
+#include "core/frame_loop.h"
 #include "lobby/dialogs/view.h"
 
 namespace lobby {

@@ -1,0 +1,21 @@
+// What happens when a lesson has been completed or skipped: the server marks it as passed, and the player
+// gets the reward.
+#pragma once
+
+#include <functional>
+#include <string>
+
+namespace lobby {
+
+class Client;
+
+inline constexpr int skipped_lesson = -1;  // `steps_done` of a lesson that the player has skipped
+
+// Marks a lesson as passed and shows its reward. A lesson that was passed before brings no second reward.
+void finalizeTutorial(
+    Client& client, const std::string& id, int steps_done, std::function<void()> on_close = [] {});
+
+// Prevents the next start from continuing this lesson.
+void forgetLessonPlace(Client& client, const std::string& id);
+
+}  // namespace lobby
