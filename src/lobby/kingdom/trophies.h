@@ -1,12 +1,11 @@
-// Trophy chests: opening them, keys that shorten the wait, and places for more. Opened by
-// `Navigator::showTrophies`.
+// Trophy chests: opening them, and buying places for more. Opened by `Navigator::showTrophies`.
 #pragma once
 
 #include <cstdint>
 #include <functional>
-#include <optional>
 #include <string>
 
+#include "lobby/kingdom/chest_keys.h"
 #include "lobby/requests.h"
 #include "runtime/done.h"
 #include "runtime/record.h"
@@ -26,20 +25,12 @@ class Trophies {
   void addAndShowContent(const std::string& type, std::uint32_t amount, const runtime::Record& answer);
   void addAndShowCards(std::uint32_t amount, const runtime::Record& answer);
   void showContent(const std::string& type, std::uint32_t amount, std::function<void()> on_close = {});
-  void offerKeys(const std::string& chest);
-  bool isLocked(const std::string& chest) const;
-  std::uint32_t keysFor(const std::string& chest) const;
-  void speedUp(const std::string& chest, std::uint32_t keys);
-  void onSpedUp(const std::string& chest, const runtime::Record& answer);
   void purchasePlace(std::uint32_t price);
   void requestPlace(const Requests::Price& agreed);
   void addPlace();
-  void explainOrRequestKeys();
-  void askFriendsForChestkey();
-  // Without `target_uid`, the player chooses a friend in the social network's dialog.
-  void showKeyRequest(const std::optional<std::string>& target_uid);
 
   Client& client_;
+  ChestKeys keys_{client_};
 };
 
 }  // namespace lobby
