@@ -174,12 +174,12 @@ void Tutorial::Overlay::stopGlow(DisplayObject& target) {
 
 // The reward
 
-double Tutorial::Overlay::stepReward() const { return client_.session->server_vars.TUTORIAL_STEP_REWARD; }
+double Tutorial::Overlay::step_reward() const { return client_.session->server_vars.TUTORIAL_STEP_REWARD; }
 
-void Tutorial::Overlay::resetRewardCounter() { reward_counter_.setInstant(stepReward()); }
+void Tutorial::Overlay::resetRewardCounter() { reward_counter_.setInstant(step_reward()); }
 
 void Tutorial::Overlay::IncreaseReward(int steps) {
-  const double new_reward = reward_counter_.target() + steps * stepReward();
+  const double new_reward = reward_counter_.target() + steps * step_reward();
   reward_counter_.setTarget(new_reward);  // counts up to it
   constexpr runtime::Rgb pulse_color = 0x3B281D;
   constexpr double pulse_duration = 0.6;  // seconds

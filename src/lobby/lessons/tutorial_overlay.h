@@ -41,7 +41,7 @@ class Tutorial::Overlay : public runtime::Container {
   double darkness(bool has_spot) const;
   void placeArrow(const runtime::Rectangle& spot, double side, double time);
   void glow(runtime::DisplayObject& target, double time);
-  double stepReward() const;
+  double step_reward() const;
   void updateReward();
 
   Client& client_;

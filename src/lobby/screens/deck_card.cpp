@@ -25,7 +25,7 @@ void DeckCard::update(ItemIcons& icons, GameSession& session, const InventoryCar
   card_ = &card;
   look_ = look;
   replaceIcon(icons, session);
-  fillup(session);
+  fillupCardHolder(session);
 }
 
 DeckCard::Look DeckCard::lookOf(const InventoryCardSKU& card, GameSession& session) {
@@ -81,7 +81,7 @@ void DeckCard::replaceIcon(ItemIcons& icons, const GameSession& session) {
   replaceChildUnder(icon, "wg_icon", wg_level_pad_, place.center().x, place.center().y);
 }
 
-void DeckCard::fillup(const GameSession& session) {
+void DeckCard::fillupCardHolder(const GameSession& session) {
   const bool is_special = dynamic_cast<const InventorySpecialCardSKU*>(card_);
   const bool is_usable = look_.owned && !look_.out_of_league;
   const std::uint32_t limit = card_->limit + look_.limit_bonus;  // how many copies the deck may contain

@@ -33,7 +33,7 @@ class DeckCard : public Symbol {
   };
   static Look lookOf(const InventoryCardSKU& card, GameSession& session);
   static void addRecipe(Look& look, const InventoryUnitCardSKU& card, const GameSession& session);
-  void fillup(const GameSession& session);
+  void fillupCardHolder(const GameSession& session);
   void fillupMissingFused(const GameSession& session);
   void replaceIcon(ItemIcons& icons, const GameSession& session);
 

@@ -16,7 +16,7 @@ DeckLimits::DeckLimits(const Symbol& wg_title)
       units_{wg_title.child("lbl_deck_units")},
       specials_{wg_title.child("lbl_deck_specials")} {}
 
-void DeckLimits::show(const DeckPreset& deck) {
+void DeckLimits::updateDeckInfo(const DeckPreset& deck) {
   showCount(total_, deck.total_base_cards_num(), DeckPreset::MAX_BASE_CARDS);
   showCount(units_, deck.unit_cards_num(), DeckPreset::MAX_UNIT_CARDS);
   showCount(specials_, deck.special_cards_num(), DeckPreset::MAX_EXTRA_SPECIAL_CARDS);

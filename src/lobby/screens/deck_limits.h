@@ -13,7 +13,7 @@ struct InventoryCardSKU;
 class DeckLimits {
  public:
   explicit DeckLimits(const Symbol& wg_title);
-  void show(const DeckPreset& deck);
+  void updateDeckInfo(const DeckPreset& deck);
   void updateFlashes();  // once a frame
 
   struct Limit {

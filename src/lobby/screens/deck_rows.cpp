@@ -27,7 +27,7 @@ DeckRows::DeckRows(AllItemsDatabase& items, DeckCategory category) {
 
     const bool has_tier = tier != CardTierType::NO_TIER;
     if (has_tier) {
-      if (!cards.empty()) addGroup(CardTierType::tier_names[tier], tier, sortedByElement(cards));
+      if (!cards.empty()) addGroup(CardTierType::tier_names[tier], tier, sortElementalCards(cards));
     } else if (card_type == CardCategoryType::SPECIAL) {
       addGroup(CardTierType::tierless_name, tier, cards);  // all special cards are in one group
     } else {
@@ -43,7 +43,7 @@ void DeckRows::addFamilies(const Cards& tierless_units) {
     for (const InventoryCardSKU* card : tierless_units) {
       if (card->subtier == subtier) family.push_back(card);
     }
-    addGroup(CardSubtierType::CategoryName(subtier), CardTierType::NO_TIER, sortedByElement(family));
+    addGroup(CardSubtierType::CategoryName(subtier), CardTierType::NO_TIER, sortElementalCards(family));
   }
 }
 
@@ -65,7 +65,7 @@ void DeckRows::addGroup(const core::Text& caption, std::uint32_t tier, const Car
 
 // Sorts the cards into four columns, one for each element. Returns them row by row, with null for each empty
 // place.
-DeckRows::Cards DeckRows::sortedByElement(const Cards& cards) {
+DeckRows::Cards DeckRows::sortElementalCards(const Cards& cards) {
   std::array<Cards, CardElementType::MAX_ELEMENTS> by_element;
   for (const InventoryCardSKU* card : cards) {
     const auto& elemental = dynamic_cast<const InventoryElementalAffectedCardSKU&>(*card);

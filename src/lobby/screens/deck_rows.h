@@ -40,7 +40,7 @@ class DeckRows {
   using Cards = std::vector<const InventoryCardSKU*>;
   void addFamilies(const Cards& tierless_units);
   void addGroup(const core::Text& caption, std::uint32_t tier, const Cards& cards);
-  static Cards sortedByElement(const Cards& cards);
+  static Cards sortElementalCards(const Cards& cards);
 
   std::vector<Header> headers_;
   std::vector<Row> rows_;

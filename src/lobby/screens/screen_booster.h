@@ -6,6 +6,7 @@
 
 #include "gui/sprite_animation.h"
 #include "lobby/dialogs/item_icons.h"
+#include "lobby/screens/booster_card.h"
 #include "lobby/screens/screen.h"
 
 namespace lobby {
@@ -27,20 +28,10 @@ class Screen_Booster : public Screen {
   TextField& lbl_info = child("lbl_info");      // the headline
 
  private:
-  struct Slot {
-    Symbol& symbol;
-    DisplayObject &wg_backside = symbol.child("wg_backside"), &wg_name_pad = symbol.child("wg_name_pad"),
-                  &wg_face_place = symbol.child("wg_face_place"), &wg_flash = symbol.child("wg_flash");
-    TextField& lbl_name = symbol.child("lbl_name");
-    std::shared_ptr<DisplayObject> face = nullptr;  // the card; null if the booster contained fewer
-  };
-  void fillSlot(Slot& slot, ItemIcons& icons, const InventorySpecialCardSKU* sku);
   void startAnimation();
   bool update();
-  void turn(Slot& slot, double seconds);
-  static bool isFaceUp(const Slot& slot) { return slot.symbol.isClickable(); }
 
-  std::array<Slot, 7> slots_ = children("wg_slot");
+  std::array<BoosterCard, 7> cards_ = children("wg_slot");
   Symbol& wg_anim_pad_ = child("wg_anim_pad");
   std::shared_ptr<SpriteAnimation> booster_anim_;
   std::function<void(std::size_t)> card_click_fn_;

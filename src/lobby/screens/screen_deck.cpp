@@ -84,7 +84,7 @@ void Screen_Deck::refreshActiveCategory() {
 void Screen_Deck::update() {
   readPortraits(/*milliseconds=*/4);
   placeRows();
-  limits_.show(session_().user.currentDeck());
+  limits_.updateDeckInfo(session_().user.currentDeck());
   limits_.updateFlashes();
   highlightPage();
 }
@@ -130,7 +130,7 @@ void Screen_Deck::reconstruct() {
   replacePages();
   rebindScroller();
   findLessonTargets();
-  limits_.show(session.user.currentDeck());
+  limits_.updateDeckInfo(session.user.currentDeck());
 }
 
 void Screen_Deck::showHeaders() {
@@ -433,7 +433,7 @@ void Screen_Deck::increaseOrDecrease(DeckCard& shown_card, int delta) {
   ASSERT(count >= 0, card.id.c_str());
   deck.setCardsNumber(card.id, static_cast<std::uint32_t>(count));
   updateCard(shown_card, card);
-  limits_.show(deck);
+  limits_.updateDeckInfo(deck);
 
   // If the last tap has hidden its button, another quick tap would open the card.
   const Button& tapped = delta > 0 ? shown_card.btn_increase : shown_card.btn_decrease;
