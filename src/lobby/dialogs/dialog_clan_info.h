@@ -2,7 +2,7 @@
 #pragma once
 
 #include "lobby/dialogs/clan_brief.h"
-#include "lobby/dialogs/user_stats_pane.h"
+#include "lobby/dialogs/statistics.h"
 #include "lobby/dialogs/view.h"
 
 namespace lobby {

@@ -6,6 +6,7 @@
 #include "lobby/dialogs/avatars.h"
 #include "lobby/dialogs/clan_brief.h"
 #include "lobby/dialogs/rank_icon.h"
+#include "lobby/dialogs/statistics.h"
 #include "lobby/rules/enums.h"
 #include "platform/static_config.h"
 #include "runtime/image.h"

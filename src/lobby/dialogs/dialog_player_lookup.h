@@ -7,6 +7,8 @@
 namespace lobby {
 
 class Clan;
+class GameSession;
+class User;
 
 class Dialog_PlayerLookup : public Symbol {
  public:

@@ -1,19 +1,12 @@
-// Shows statistics about a player or a clan. They are divided into pages, with buttons for the previous and
-// the next page.
+// Shows statistics, one page at a time, with buttons for the previous and the next page.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <vector>
 
-#include "core/language.h"
 #include "lobby/dialogs/view.h"
 
 namespace lobby {
-
-class Clan;
-class GameSession;
-class User;
 
 class Widget_UserStatsPane {
  public:
@@ -45,10 +38,5 @@ class Widget_UserStatsPane {
   std::vector<Page> content_;
   std::size_t page_ = 0;
 };
-
-// Fills the pane with four pages about any player. `session` belongs to the player who looks at them.
-void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession& session);
-// Fills the pane with a page about a clan.
-void fillupClanStatsPage(Widget_UserStatsPane& pane, const Clan& clan, const core::Language& language);
 
 }  // namespace lobby

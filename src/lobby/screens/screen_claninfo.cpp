@@ -7,6 +7,7 @@
 #include "gui/page_navigation_widget.h"
 #include "lobby/dialogs/clan_brief.h"
 #include "lobby/dialogs/rank_icon.h"
+#include "lobby/dialogs/statistics.h"
 
 namespace lobby {
 

@@ -7,6 +7,7 @@
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/rank_icon.h"
 #include "lobby/dialogs/resource_icon.h"
+#include "lobby/dialogs/statistics.h"
 #include "lobby/rules/enums.h"
 #include "runtime/text.h"
 

@@ -7,6 +7,9 @@
 
 namespace lobby {
 
+class GameSession;
+class User;
+
 class Screen_PlayerInfo : public Screen {
  public:
   explicit Screen_PlayerInfo(Gui& gui);

@@ -1,17 +1,14 @@
 #include "lobby/screens/screen_ranking.h"
 
 #include <algorithm>
-#include <nlohmann/json.hpp>
 
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "gui/page_navigation_widget.h"
 #include "lobby/rules/enums.h"
-#include "platform/login_platform.h"
 #include "platform/static_config.h"
 #include "runtime/image.h"
 #include "runtime/lists.h"
-#include "runtime/text.h"
 
 namespace lobby {
 
@@ -65,7 +62,7 @@ void Screen_Ranking::fillup(const std::optional<std::string>& table, const std::
   if (wg_pages_) removeChild(*wg_pages_);
   wg_pages_.reset();
   bound_table_data_.clear();
-  if (table) readTable(*table);
+  if (table) bound_table_data_ = readScoreTable(*table, active_category_, gui.language);
   if (bound_table_data_.empty()) {
     showNoData();
     return;
@@ -113,45 +110,6 @@ void Screen_Ranking::showOwnPosition(const std::string& own_qvuid) {
     lbl_my_position_.setText(
         language.tr("Увы, вы пока не вошли в топ игроков.", "You are not among the best players yet."));
   }
-}
-
-// Reads the server's text into `bound_table_data_`, and sorts the entries by their scores.
-void Screen_Ranking::readTable(const std::string& table) {
-  std::vector<std::string> rows = runtime::split(table, "\r");
-  rows.pop_back();  // the text after the last separator isn't a complete row
-  for (const std::string& row : rows) addEntry(row);
-  std::ranges::stable_sort(bound_table_data_, std::greater(), &ScoreTableEntry::value);
-}
-
-// Returns the score as the table shows it, such as "12 345", or "123K" if that would be too long.
-static std::string shownScore(std::uint32_t score) {
-  constexpr std::size_t longest_score = 6, longest_short_score = 5;  // characters
-  const std::string all_digits = core::FormatPrice(score);
-  if (all_digits.size() <= longest_score) return all_digits;
-  return core::FormatAndFitValue(score, longest_short_score);
-}
-
-// `row` is "id\nname\bscore", of a player or a clan; the name can be missing. Ignores rows without a score.
-void Screen_Ranking::addEntry(const std::string& row) {
-  const std::size_t separator = row.find('\b');
-  if (separator == std::string::npos) return;
-  const std::vector<std::string> id_and_name = runtime::split(row.substr(0, separator), "\n");
-  const std::string score = row.substr(separator + 1);
-
-  ScoreTableEntry entry;
-  entry.qvuid = id_and_name[0];
-  entry.value = runtime::toUnsigned(runtime::Record(score));  // parses the text
-  entry.display_value = shownScore(entry.value);
-  const bool has_name = id_and_name.size() > 1;
-  entry.display_name = has_name ? id_and_name[1] : gui.language.tr("Аноним", "Anonymous");
-
-  const bool is_player = active_category_ != ScoreTableType::CLAN;
-  if (is_player) {
-    constexpr std::size_t longest_name = 14;
-    entry.display_name = core::TruncateCompositeName(entry.display_name, longest_name);
-    entry.loginplatform = User::LoginPlatformFromQVUID(entry.qvuid);
-  }
-  bound_table_data_.push_back(std::move(entry));
 }
 
 void Screen_Ranking::showNoData() {

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "lobby/data/user.h"
+#include "lobby/screens/score_table.h"
 #include "lobby/screens/screen.h"
 
 namespace gui {
@@ -16,13 +16,6 @@ class PageNavigationWidget;
 }
 
 namespace lobby {
-
-struct ScoreTableEntry {
-  std::uint32_t value = 0;
-  std::string qvuid;                           // for clans, the tag
-  std::optional<std::uint32_t> loginplatform;  // not set for clans
-  std::string display_name, display_value;
-};
 
 class Screen_Ranking : public Screen {
  public:
@@ -33,8 +26,7 @@ class Screen_Ranking : public Screen {
   void setActiveCategory(std::string_view id);
   const std::string& activeCategory() const { return active_category_; }
   void setLoadingState(bool loading);  // while loading, hides the table
-  // Reads the server's text: "id\nname\bvalue\r" for each row, in any order. If `table` isn't set, shows
-  // that there is no data.
+  // `table` is the server's text. If it isn't set, shows that there is no data.
   void fillup(const std::optional<std::string>& table, const std::string& own_qvuid,
               std::function<void(const std::string& id)> on_entry_click_fn);
 
@@ -55,8 +47,6 @@ class Screen_Ranking : public Screen {
     TextField &lbl_position = symbol.child("lbl_position"), &lbl_name = symbol.child("lbl_name"),
               &lbl_score = symbol.child("lbl_score");
   };
-  void readTable(const std::string& table);
-  void addEntry(const std::string& row);
   void showNoData();
   void addPageMarks();
   void showOwnPosition(const std::string& own_qvuid);
