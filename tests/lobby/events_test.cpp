@@ -5,6 +5,7 @@
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_events.h"
 #include "lobby/dialogs/dialog_rewards.h"
+#include "lobby/dialogs/dialog_riddle.h"
 #include "lobby/events/event_cards.h"
 #include "lobby/events/goblins.h"
 #include "lobby/rewards.h"

@@ -31,6 +31,7 @@
 #include "lobby/dialogs/dialog_recipe.h"
 #include "lobby/dialogs/dialog_rewads.h"
 #include "lobby/dialogs/dialog_rewards.h"
+#include "lobby/dialogs/dialog_riddle.h"
 #include "lobby/dialogs/dialog_settings.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
 #include "lobby/dialogs/dialog_starterpack.h"

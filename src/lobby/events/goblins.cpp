@@ -7,6 +7,7 @@
 #include "core/cell.h"
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
+#include "lobby/dialogs/dialog_events.h"
 #include "lobby/events/event_cards.h"
 #include "lobby/rewards.h"
 

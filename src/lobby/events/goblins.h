@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "lobby/dialogs/dialog_events.h"
+#include "lobby/dialogs/dialog_riddle.h"
 #include "lobby/worldmap/world_map_renderer.h"
 #include "runtime/prng.h"
 

@@ -55,6 +55,7 @@ void Screen_CardUpgrade::setBalances(std::uint32_t catalysts, std::uint32_t scro
 }
 
 void Screen_CardUpgrade::setCatalystUsed(bool on) {
+  catalyst_used_ = on;
   wg_catalyst_icon_.visible = on;
   wg_catalyst_place_.visible = !on;
 }
@@ -73,7 +74,7 @@ void Screen_CardUpgrade::setGearsTurning(bool on) {
 void Screen_CardUpgrade::cleanup() { wg_gears_anim_.visible = false; }
 
 void Screen_CardUpgrade::update() {
-  lbl_note_.visible = !catalystUsed();  // invites the player to add a catalyst
+  lbl_note_.visible = !catalyst_used_;  // invites the player to add a catalyst
   wg_gears_anim_.visible = wg_gears_anim_.alpha > 0;
   if (!wg_gears_anim_.visible) return;
 

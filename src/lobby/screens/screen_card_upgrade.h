@@ -18,7 +18,7 @@ class Screen_CardUpgrade : public Screen {
   void setGearsTurning(bool on);                                    // during an attempt
   void cleanup();  // call this when the player leaves the screen
   void update();   // once a frame
-  bool catalystUsed() const { return wg_catalyst_icon_.visible; }
+  bool catalystUsed() const { return catalyst_used_; }
   void setCatalystUsed(bool on);
   std::optional<std::string_view> title() const override;
 
@@ -48,6 +48,7 @@ class Screen_CardUpgrade : public Screen {
   std::array<DisplayObject*, 3> wg_gears_{&displayObject("wg_gears_anim.wg_gear1"),
                                           &displayObject("wg_gears_anim.wg_gear2"),
                                           &displayObject("wg_gears_anim.wg_gear3")};
+  bool catalyst_used_ = false;  // by the next attempt
 };
 
 }  // namespace lobby

@@ -16,10 +16,10 @@ void Screen_Portal::fillup(std::uint32_t speedup_price) {
 
 void Screen_Portal::setSealProgress(std::uint32_t idx, std::uint32_t progress) {
   Seal& seal = seals_[idx];
-  const bool is_complete = progress >= seal.fragments.size();
-  seal.wg_complete_seal.visible = is_complete;
-  seal.wg_fragments.visible = !is_complete;
-  exclamation_marks_[idx]->visible = is_complete;
+  seal.is_complete = progress >= seal.fragments.size();
+  seal.wg_complete_seal.visible = seal.is_complete;
+  seal.wg_fragments.visible = !seal.is_complete;
+  exclamation_marks_[idx]->visible = seal.is_complete;
   for (std::size_t i = 0; i < seal.fragments.size(); ++i) {
     seal.fragments[i]->visible = i < progress;
   }

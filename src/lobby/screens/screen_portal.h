@@ -13,7 +13,7 @@ class Screen_Portal : public Screen {
   void fillup(std::uint32_t speedup_price);
   void setSealProgress(std::uint32_t idx, std::uint32_t progress);  // the seal is complete with 4 pieces
   // Whether the trial's seal is complete, so that the player can begin it
-  bool isOpen(std::uint32_t idx) const { return exclamation_marks_[idx]->visible; }
+  bool isOpen(std::uint32_t idx) const { return seals_[idx].is_complete; }
   void update(const User& user);  // once a frame, since the first seal regenerates
   std::optional<std::string_view> title() const override;
 
@@ -32,6 +32,7 @@ class Screen_Portal : public Screen {
     std::array<DisplayObject*, 4> fragments{
         &seal.displayObject("wg_fragments.wg_fragment1"), &seal.displayObject("wg_fragments.wg_fragment2"),
         &seal.displayObject("wg_fragments.wg_fragment3"), &seal.displayObject("wg_fragments.wg_fragment4")};
+    bool is_complete = false;
   };
   std::array<Seal, 3> seals_ = children("wg_seal");
   const double seal_x_ = seals_[0].seal.x;  // the first seal's place in the layout, without the timer
