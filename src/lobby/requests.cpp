@@ -113,28 +113,28 @@ void Requests::applyTotals(const runtime::Record& answer) {
 
 // Boxes
 
+// Shows a message in a box with a single button, after earlier messages that use the same box.
+static void showMessage(Client& client, Dialog_DefaultMsgBox& box, std::string_view title,
+                        std::string_view msg, const Requests::Callback& on_close,
+                        const Requests::Callback& on_open = {}) {
+  // Copies the texts, since earlier messages may be shown first.
+  const auto show = [=, &client, &box, title = std::string(title), msg = std::string(msg)] {
+    client.frame.closeOnClick(box.btn_close, box, on_close);
+    box.fillup(title, msg);
+    client.frame.showModalDialog(box, {.on_open = on_open});
+  };
+  client.frame.showInTurn(box, show);
+}
+
 void Requests::showNoticeBox(std::string_view title, std::string_view msg, Callback callback) {
   Dialog_DefaultMsgBox& box = client_.dialogs.get<Dialog_NoticeMsgBox>();
-  // Copies the texts, since earlier messages may be shown first.
-  const auto show = [=, this, &box, title = std::string(title), msg = std::string(msg)] {
-    client_.frame.closeOnClick(box.btn_close, box, callback);
-    box.fillup(title, msg);
-    // If a lesson waits for this, it then points at the button.
-    const auto announce = [this, &box] { client_.frame.announce("the notice is open", box.btn_close); };
-    client_.frame.showModalDialog(box, {.on_open = announce});
-  };
-  client_.frame.showInTurn(box, show);
+  // If a lesson waits for this, it then points at the button.
+  const auto announce = [this, &box] { client_.frame.announce("the notice is open", box.btn_close); };
+  showMessage(client_, box, title, msg, callback, /*on_open=*/announce);
 }
 
 void Requests::showDefaultBox(std::string_view title, std::string_view msg, Callback callback) {
-  Dialog_DefaultMsgBox& box = client_.dialogs.get<Dialog_DefaultMsgBox>();
-  // Copies the texts, since earlier messages may be shown first.
-  const auto show = [=, this, &box, title = std::string(title), msg = std::string(msg)] {
-    client_.frame.closeOnClick(box.btn_close, box, callback);
-    box.fillup(title, msg);
-    client_.frame.showModalDialog(box);
-  };
-  client_.frame.showInTurn(box, show);
+  showMessage(client_, client_.dialogs.get<Dialog_DefaultMsgBox>(), title, msg, callback);
 }
 
 void Requests::showConfirmationBox(std::optional<std::string_view> title, std::string_view message,
