@@ -7,7 +7,7 @@
 
 namespace lobby {
 
-// Also cancels the key, because the system would close the game otherwise.
+// Listens to the key, and cancels it, because the system would close the game otherwise.
 BackKey::BackKey(Client& client, const Stack& dialogs, const Stack& screens)
     : client_(client), dialogs_(dialogs), screens_(screens) {
   const auto take_back_key = [](runtime::KeyEvent& key) {  // returns false if it is a different key

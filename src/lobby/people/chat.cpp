@@ -122,7 +122,7 @@ Chat::Line Chat::composeLine(Tab tab, const std::string& typed) {
   const std::optional<std::string> reply = client_.dialogs.get<Dialog_Chat>().replyingTo();
   Line line;
   line.tab = tab;
-  line.channel = channels_.addressForSaying(tab);
+  line.channel = channels_.addressForPosting(tab);
   line.typed = typed;
   line.data["text"] = filter_->replaceSwearings(typed);
   line.data["reply"] = reply ? Record(*reply) : Record();  // the name of another player, or null

@@ -155,7 +155,7 @@ void ChatChannels::reloadHistory(Tab tab) {
   if (exists) fetchHistory(tab);
 }
 
-std::string ChatChannels::addressForSaying(Tab tab) const {
+std::string ChatChannels::addressForPosting(Tab tab) const {
   return channel_prefix + channels_[tab].name + "/say";
 }
 

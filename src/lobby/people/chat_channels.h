@@ -27,9 +27,9 @@ class ChatChannels {
   // From the first call after a login on, the dialog stores the lines.
   void moveLinesToDialog();
 
-  void fetchHistory(Tab tab);                   // requests the latest lines, and shows those that are missing
-  void reloadHistory(Tab tab);                  // replaces all lines, because other ones are visible now
-  std::string addressForSaying(Tab tab) const;  // where the server receives the players' lines
+  void fetchHistory(Tab tab);   // requests the latest lines, and shows those that are missing
+  void reloadHistory(Tab tab);  // replaces all lines, because other ones are visible now
+  std::string addressForPosting(Tab tab) const;  // where the server receives the players' lines
 
  private:
   struct Channel {
