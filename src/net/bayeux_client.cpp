@@ -47,7 +47,8 @@ BayeuxClient::BayeuxClient(runtime::Application& application, runtime::HttpClien
     : application_(application),
       url_(std::move(url)),
       appendsTypeToUrl_(canAppendTypeTo(url_)),
-      transport_(application, client) {
+      transport_(application, client),
+      listeners_(application.errors) {
   registerExtension("ack", acks_);                                   // acknowledges received messages
   registerExtension("sig", std::make_shared<SignatureExtension>());  // signs sent data
   transport_.onAnswer = [this](const auto& sent, Record messages) {
@@ -336,7 +337,7 @@ void BayeuxClient::handle(const RecordPtr& message, const std::string& advisedAc
     }
   } else if (channel == "/meta/subscribe" || channel == "/meta/unsubscribe") {
     const bool isRejectedSubscription = !success && channel == "/meta/subscribe";
-    if (isRejectedSubscription) clearSubscriptionsTo(toText(member(*message, "subscription")));
+    if (isRejectedSubscription) listeners_.clearSubscriptionsTo(toText(member(*message, "subscription")));
     callReplyCallback(message);
     notify(channel, message, success);
   } else if (hasData) {
@@ -484,7 +485,7 @@ void BayeuxClient::failHeldMessages() {
 // Returns a pointer that removes the listener when its last copy is destroyed.
 Subscription BayeuxClient::add(Listener newListener) {
   const auto listener = std::make_shared<Listener>(std::move(newListener));
-  listeners_.push_back(listener);
+  listeners_.add(listener);
   const auto removeListener = [weakClient = weak_from_this(), listener](void*) {
     if (const auto client = weakClient.lock()) client->remove(listener);
   };
@@ -498,7 +499,7 @@ Subscription BayeuxClient::addListener(const std::string& channel, Callback call
 Subscription BayeuxClient::subscribe(const std::string& channel, Callback callback, Callback onReply,
                                      const RecordPtr& props) {
   expectSession();
-  const bool hadListener = hasListener(channel);
+  const bool hadListener = listeners_.listensTo(channel);
   Subscription subscription =
       add({.channel = channel, .isSubscription = true, .callback = std::move(callback)});
   if (!hadListener) {
@@ -511,41 +512,21 @@ Subscription BayeuxClient::subscribe(const std::string& channel, Callback callba
 
 void BayeuxClient::unsubscribe(const Subscription& subscription, Callback onReply, const RecordPtr& props) {
   expectSession();
-  const auto found = std::ranges::find(listeners_, subscription);  // a subscription points to its listener
-  if (found == listeners_.end()) return;
-  const std::shared_ptr<Listener> listener = *found;  // a copy, since `remove` erases the list's element
-  remove(listener, std::move(onReply), props);
+  const ChannelListeners::ListenerPtr listener = listeners_.find(subscription);
+  if (listener) remove(listener, std::move(onReply), props);
 }
 
 // Removes the listener. If it was the channel's last one, also unsubscribes on the server.
-void BayeuxClient::remove(const std::shared_ptr<Listener>& listener, Callback onReply,
+void BayeuxClient::remove(const ChannelListeners::ListenerPtr& listener, Callback onReply,
                           const RecordPtr& props) {
-  const bool wasListed = std::erase(listeners_, listener) > 0;
+  const bool wasListed = listeners_.remove(listener);
   if (!wasListed || !listener->isSubscription) return;
-  const bool isStillNeeded = hasListener(listener->channel);
+  const bool isStillNeeded = listeners_.listensTo(listener->channel);
   if (isStillNeeded || isDisconnected()) return;
 
   Record message = createMessage("/meta/unsubscribe", copyOrNull(props), std::move(onReply));
   message["subscription"] = listener->channel;
   sendOrHold(std::move(message));
-}
-
-void BayeuxClient::clearSubscriptions() {
-  std::erase_if(listeners_, [](const auto& listener) { return listener->isSubscription; });
-}
-
-// Called when the server has rejected a subscription to the channel.
-void BayeuxClient::clearSubscriptionsTo(const std::string& channel) {
-  std::erase_if(listeners_, [&](const auto& listener) {
-    return listener->isSubscription && listener->channel == channel;
-  });
-}
-
-bool BayeuxClient::hasListener(const std::string& channel) const {
-  for (const auto& listener : listeners_) {
-    if (listener->channel == channel) return true;
-  }
-  return false;
 }
 
 // Calls the `onReply` callback of the message that this reply belongs to, if it has one.
@@ -557,36 +538,10 @@ void BayeuxClient::callReplyCallback(const RecordPtr& reply) {
   application_.errors.guard([&] { onReply(reply); });
 }
 
-// Returns the channels whose listeners get a message: for "/a/b" these are "/a/b", "/a/*", "/a/**" and "/**".
-static std::vector<std::string> matchingPatterns(const std::string& channel) {
-  std::vector<std::string> patterns{channel};
-  std::string parent = channel;
-  auto lastSlash = parent.rfind('/');
-  while (lastSlash != parent.npos) {
-    const bool isDirectParent = parent == channel;
-    parent.resize(lastSlash);  // such as "/a", and after that ""
-    if (isDirectParent) patterns.push_back(parent + "/*");
-    patterns.push_back(parent + "/**");
-    lastSlash = parent.rfind('/');
-  }
-  return patterns;
-}
-
 // Calls the channel's listeners, and after a failure also those of "/meta/unsuccessful".
 void BayeuxClient::notify(const std::string& channel, const RecordPtr& message, bool success) {
-  for (const std::string& pattern : matchingPatterns(channel)) callListeners(pattern, message);
-  if (!success) notify("/meta/unsuccessful", message);
-}
-
-// Calls those listeners that were added for exactly this pattern, such as "/a/*".
-void BayeuxClient::callListeners(const std::string& pattern, const RecordPtr& message) {
-  const auto listeners = listeners_;  // a copy, since callbacks may change the list
-  for (const auto& listener : listeners) {
-    if (listener->channel != pattern) continue;
-    const bool wasRemoved = !runtime::holds(listeners_, listener);  // by the callback of a previous listener
-    if (wasRemoved) continue;
-    application_.errors.guard([&] { listener->callback(message); });
-  }
+  listeners_.notify(channel, message);
+  if (!success) listeners_.notify("/meta/unsuccessful", message);
 }
 
 // Extensions

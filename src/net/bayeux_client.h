@@ -9,12 +9,11 @@
 #include <string_view>
 #include <vector>
 
+#include "net/channel_listeners.h"
 #include "net/long_polling_transport.h"
 #include "net/message_extensions.h"
 
 namespace net {
-
-using Subscription = std::shared_ptr<void>;  // held by the listener; destroying it unsubscribes
 
 // Every failure is sent to listeners as a message of its channel, with "successful" false. The session then
 // retries by itself, as the server advises, until it is ended.
@@ -63,7 +62,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   [[nodiscard]] Subscription addListener(const std::string& channel, Callback callback);
   // Removes all listeners and subscriptions without notifying the server.
   void clearListeners() { listeners_.clear(); }
-  void clearSubscriptions();  // removes only what `subscribe` has added
+  void clearSubscriptions() { listeners_.clearSubscriptions(); }  // removes only what `subscribe` has added
 
   // Extensions can read and change every message. "ack" and "sig" are registered by default.
   // `registerExtension` returns false if the name is already used, `unregisterExtension` if it is unknown.
@@ -86,11 +85,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
     void updateFrom(const runtime::Record& advice);
   };
   enum class Status { disconnected, handshaking, connecting, connected, disconnecting };
-  struct Listener {
-    std::string channel;
-    bool isSubscription;  // added by `subscribe`, so the server has to send the messages
-    Callback callback;
-  };
+  using Listener = ChannelListeners::Listener;
   struct NamedExtension {
     std::string name;
     std::shared_ptr<MessageExtension> extension;
@@ -130,13 +125,10 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
 
   // Listeners
   Subscription add(Listener listener);
-  void remove(const std::shared_ptr<Listener>& listener, Callback onReply = {},
+  void remove(const ChannelListeners::ListenerPtr& listener, Callback onReply = {},
               const runtime::RecordPtr& props = nullptr);
-  void clearSubscriptionsTo(const std::string& channel);
-  bool hasListener(const std::string& channel) const;
   void callReplyCallback(const runtime::RecordPtr& reply);
   void notify(const std::string& channel, const runtime::RecordPtr& message, bool success = true);
-  void callListeners(const std::string& pattern, const runtime::RecordPtr& message);
 
   runtime::Application& application_;
   const std::string url_;
@@ -161,7 +153,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   bool holdsMessages_ = false;
   std::vector<runtime::Record> heldMessages_;
   std::map<std::string, Callback> replyCallbacks_;  // the `onReply` callbacks, by message id
-  std::vector<std::shared_ptr<Listener>> listeners_;
+  ChannelListeners listeners_;
 };
 
 }  // namespace net
