@@ -1,6 +1,5 @@
 #include "net/bayeux_server_backend.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "net/http.h"
@@ -11,19 +10,8 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 namespace net {
 
 static constexpr char requestChannel[] = "/do", pushChannel[] = "/notification";
-// For messages to other channels, whose answers are recognised by the channel
-static constexpr int noCallbackId = -1;
 // How long the balancer may take to name a server, and the delay before it is asked again, in milliseconds
 static constexpr double lookupTimeout = 2000, lookupPause = 2000;
-
-bool SentRequest::wasRejected() const {
-  const auto state = state_.lock();
-  return state && state->rejected;
-}
-
-void SentRequest::ignoreAnswer() {
-  if (const auto state = state_.lock()) state->callback = nullptr;
-}
 
 BayeuxServerBackend::BayeuxServerBackend(runtime::Application& application, runtime::HttpClient& client,
                                          HTTP& http, BayeuxServerConfig config)
@@ -68,7 +56,7 @@ void BayeuxServerBackend::stop() {
 }
 
 void BayeuxServerBackend::disconnectForGood() {
-  isDisconnectedForGood_ = true;
+  status_ = Status::ended;
   if (bayeux_) bayeux_->disconnect();
 }
 
@@ -77,7 +65,7 @@ void BayeuxServerBackend::disconnectForGood() {
 // Asks the balancer for a server until it names one.
 void BayeuxServerBackend::tryRequestNodeURL() {
   const auto connectOrRetry = [this, alive = std::weak_ptr(alive_)](bool success, const Record& answer) {
-    if (alive.expired() || isDisconnectedForGood_) return;
+    if (alive.expired() || status_ == Status::ended) return;
     const std::string node = toText(member(answer, "node_url"));
     if (success && HTTP::isEncryptedOrLocal(node)) return initBayeux(node);
 
@@ -105,7 +93,7 @@ void BayeuxServerBackend::initBayeux(const std::string& node) {
     const bool isSuccessful = member(*reply, "successful") == true;
     if (isSuccessful) {
       handleConnected();
-    } else if (hasBeenConnected_) {
+    } else if (status_ != Status::connecting) {
       handleConnectionLoss();
     }
   };
@@ -153,7 +141,7 @@ void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
   if (error == "session_conflict") {
     // The player's previous session may not have ended yet.
     retryHandshake(second);
-  } else if (error == "fights_elsewhere" && hasBeenConnected_) {
+  } else if (error == "fights_elsewhere" && status_ != Status::connecting) {
     // The player is in a battle on a different device. This device gives up, since retrying would take over
     // the session after the battle.
     handlePush({{"__cmd", "session.conflict"}});
@@ -168,23 +156,27 @@ void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
 // Logs in again after the delay, unless the session has logged in by itself before.
 void BayeuxServerBackend::retryHandshake(double delay) {
   retry_ = runtime::DelayedCall(application_.timers, delay, [this] {
-    if (!isLoggedIn_ && !isDisconnectedForGood_) tryHandshake();
+    if (!isLoggedIn_ && status_ != Status::ended) tryHandshake();
   });
 }
 
 // Called after each successful poll.
 void BayeuxServerBackend::handleConnected() {
-  if (isDisconnectedForGood_) return bayeux_->disconnect();
-  if (!hasBeenConnected_) {
-    handleFirstConnection();
-  } else if (isConnectionLost_) {
-    handleReconnection();
+  switch (status_) {
+    case Status::connecting:
+      return handleFirstConnection();
+    case Status::connected:
+      return;
+    case Status::lost:
+      return handleReconnection();
+    case Status::ended:
+      return bayeux_->disconnect();
   }
 }
 
 // Called after the first successful poll.
 void BayeuxServerBackend::handleFirstConnection() {
-  hasBeenConnected_ = true;
+  status_ = Status::connected;
   pendingRequests_.clear();  // were never sent, and their callbacks aren't called
   messageListener_ =
       bayeux_->addListener("/**", [this](const RecordPtr& message) { handleMessage(message); });
@@ -194,7 +186,7 @@ void BayeuxServerBackend::handleFirstConnection() {
 
 // Called after the first successful poll since the connection was lost.
 void BayeuxServerBackend::handleReconnection() {
-  isConnectionLost_ = false;
+  status_ = Status::connected;
   const std::weak_ptr alive = alive_;
   const auto onReconnected = on_reconnected_;  // a copy, since the call may destroy this object
   if (onReconnected) onReconnected(/*again=*/true);
@@ -205,57 +197,58 @@ void BayeuxServerBackend::handleReconnection() {
 
 // Called when a poll has failed or the session has ended.
 void BayeuxServerBackend::handleConnectionLoss() {
-  isConnectionLost_ = hasBeenConnected_;  // nothing is lost before the first connection
+  if (status_ == Status::connected) status_ = Status::lost;
   answerAllWithNull();
 }
 
 // Requests and answers
 
 bool BayeuxServerBackend::canSend() const {
-  return hasBeenConnected_ && !isConnectionLost_ && !bayeux_->isDisconnected();
+  return status_ == Status::connected && !bayeux_->isDisconnected();
 }
 
 SentRequest BayeuxServerBackend::enqueueRequest(const std::string& cmd, Record params,
                                                 AnswerCallback callback) {
   if (params.is_null()) params = Record::object();
   params["__cmd"] = cmd;
-  if (!callback) return publish(requestChannel, std::move(params), noCallbackId, /*callback=*/{});
+  if (!callback) return publish(requestChannel, std::move(params), PendingRequest::noId, /*callback=*/{});
 
-  const int callbackId = nextCallbackId_;
-  nextCallbackId_++;
-  params["__cbid"] = callbackId;  // the answer contains it, too
-  return publish(requestChannel, std::move(params), callbackId, std::move(callback));
+  const int id = nextRequestId_;
+  nextRequestId_++;
+  params["__cbid"] = id;  // the answer contains it, too
+  return publish(requestChannel, std::move(params), id, std::move(callback));
 }
 
 SentRequest BayeuxServerBackend::serverPublish(const std::string& channel, Record data,
                                                AnswerCallback callback) {
   if (!canSend()) return {};
   // The answer is recognised by its channel, so it needs no id.
-  return publish(channel, std::move(data), noCallbackId, std::move(callback));
+  return publish(channel, std::move(data), PendingRequest::noId, std::move(callback));
 }
 
 // Sends the data, or drops it if there is no connection. The callback is stored in both cases. If it is still
 // waiting when the next poll fails or the session ends, it is called with null.
-SentRequest BayeuxServerBackend::publish(const std::string& channel, Record data, int callbackId,
+SentRequest BayeuxServerBackend::publish(const std::string& channel, Record data, int requestId,
                                          AnswerCallback callback) {
   const bool isSent = canSend();
   if (!callback) {
     if (isSent) bayeux_->publish(channel, std::move(data));
-    return {isSent, /*state=*/{}};
+    return {isSent, /*request=*/nullptr};
   }
 
-  const auto state = std::make_shared<SentRequest::State>(std::move(callback));
-  pendingRequests_.push_back({channel, callbackId, state});
+  const auto request = std::make_shared<PendingRequest>(channel, requestId, std::move(callback));
+  pendingRequests_.add(request);
   if (isSent) {
     // The reply only says whether the server has accepted the data. The answer follows as a separate message.
-    const auto handleReply = [this, weakState = std::weak_ptr(state)](const RecordPtr& reply) {
+    const auto handleReply = [this, sent = std::weak_ptr(request)](const RecordPtr& reply) {
       const bool willBeAnswered = member(*reply, "successful") == true;
-      const auto state = weakState.lock();  // null if the request has ended already
-      if (!willBeAnswered && state) answerWithNull(state);
+      if (willBeAnswered) return;
+      const PendingRequestPtr request = sent.lock();  // null if the request has ended already
+      if (request && pendingRequests_.remove(request)) request->answer(nullptr);
     };
     bayeux_->publish(channel, std::move(data), handleReply);
   }
-  return {isSent, state};
+  return {isSent, request};
 }
 
 Subscription BayeuxServerBackend::subscribeChannel(const std::string& channel,
@@ -287,8 +280,8 @@ void BayeuxServerBackend::handleMessage(const RecordPtr& message) {
     handlePush(*data);
   } else {
     // Answers to `serverPublish` are recognised by their channel.
-    const auto isOfChannel = [&](const PendingRequest& request) { return request.channel == channel; };
-    answerFirst(isOfChannel, data);
+    const PendingRequestPtr request = pendingRequests_.take(channel, PendingRequest::noId);
+    if (request) request->answer(data);
   }
 }
 
@@ -299,17 +292,16 @@ void BayeuxServerBackend::handleAnswer(const RecordPtr& answer) {
   const bool endsSession = hasFailed && member(*answer, "__noncritical") != true;
   if (endsSession) return handleFatalError(*answer);
 
-  const Record& callbackId = member(*answer, "__cbid");
-  if (!callbackId.is_number()) return;  // the request had no callback
-  const auto isAnswered = [&](const PendingRequest& request) {
-    return request.channel == requestChannel && callbackId == request.callbackId;
-  };
+  const Record& id = member(*answer, "__cbid");
+  if (!id.is_number()) return;  // the request had no callback
+  const PendingRequestPtr request = pendingRequests_.take(requestChannel, runtime::toInteger(id));
+  if (!request) return;  // has been answered before
   if (hasFailed) {
-    // The callback gets null. Senders repeat the request unless `SentRequest::wasRejected` returns true.
-    const bool isRejected = error != "busy";  // a busy server may accept the request later
-    answerFirst(isAnswered, /*answer=*/nullptr, isRejected);
+    // Senders repeat the request unless `SentRequest::wasRejected` returns true.
+    request->wasRejected = error != "busy";  // a busy server may accept the request later
+    request->answer(nullptr);
   } else {
-    answerFirst(isAnswered, answer);
+    request->answer(answer);
   }
 }
 
@@ -326,38 +318,17 @@ void BayeuxServerBackend::handleFatalError(const Record& answer) {
 void BayeuxServerBackend::handlePush(const Record& data) {
   // The player has logged in on a different device.
   const bool isConflict = member(data, "__cmd") == "session.conflict";
-  if (isConflict && isDisconnectedForGood_) return;  // has been reported already
+  if (isConflict && status_ == Status::ended) return;  // has been reported already
   const std::weak_ptr alive = alive_;
   notifications.dispatch(application_.errors, data);  // may destroy this object
   if (isConflict && !alive.expired()) disconnectForGood();
 }
 
-// Calls the callback of the first pending request for which `isAnswered` returns true.
-void BayeuxServerBackend::answerFirst(const std::function<bool(const PendingRequest&)>& isAnswered,
-                                      const RecordPtr& answer, bool rejected) {
-  const auto found = std::ranges::find_if(pendingRequests_, isAnswered);
-  if (found == pendingRequests_.end()) return;
-  const auto state = std::move(found->state);
-  pendingRequests_.erase(found);
-
-  state->rejected = rejected;
-  const AnswerCallback callback = state->callback;  // a copy, since the call may withdraw the request
-  if (callback) callback(answer);
-}
-
-void BayeuxServerBackend::answerWithNull(const std::shared_ptr<SentRequest::State>& state) {
-  const auto isSearched = [&](const PendingRequest& request) { return request.state == state; };
-  answerFirst(isSearched, /*answer=*/nullptr);
-}
-
 // Called when the connection is lost, since the pending requests won't be answered any more.
 void BayeuxServerBackend::answerAllWithNull() {
   runtime::Errors& errors = application_.errors;  // callbacks may destroy this object
-  const std::vector<PendingRequest> requests = std::exchange(pendingRequests_, {});
-  for (const PendingRequest& request : requests) {
-    const AnswerCallback callback = request.state->callback;  // null if the request was withdrawn
-    if (callback) errors.guard([&] { callback(nullptr); });
-  }
+  const std::vector<PendingRequestPtr> requests = pendingRequests_.takeAll();
+  for (const PendingRequestPtr& request : requests) errors.guard([&] { request->answer(nullptr); });
 }
 
 }  // namespace net

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "net/bayeux_client.h"
+#include "net/pending_requests.h"
 #include "runtime/signal.h"
 
 namespace net {
@@ -27,34 +28,6 @@ struct BayeuxServerConfig {
   runtime::RecordPtr AUTH_DATA;
   std::optional<std::string> TRAFFIC_MARK, REFERRER_UID;
   std::string LANG_CODE, APP_VERSION;
-};
-
-// Called once: with the answer, or with null if there won't be one. In that case the server has rejected the
-// request or was busy, or the connection was lost.
-using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
-
-// A handle to a request, for senders that want to ignore its answer or to know why it failed. Destroying the
-// handle has no effect on the request.
-class SentRequest {
- public:
-  struct State {
-    AnswerCallback callback;
-    bool rejected = false;
-  };
-  SentRequest() = default;  // a request that wasn't sent
-  SentRequest(bool sent, std::weak_ptr<State> state) : sent_(sent), state_(std::move(state)) {}
-
-  // Whether the request was sent. Even if it wasn't, its callback may be called with null when the connection
-  // ends, so call `ignoreAnswer` before you retry.
-  bool sent() const { return sent_; }
-  // For callbacks that are called with null: returns true if the server has rejected the request, and false
-  // if it was busy or the connection was lost.
-  bool wasRejected() const;
-  void ignoreAnswer();  // makes sure that the callback is never called
-
- private:
-  bool sent_ = false;
-  std::weak_ptr<State> state_;  // freed after the callback
 };
 
 class BayeuxServerBackend {
@@ -95,10 +68,11 @@ class BayeuxServerBackend {
   std::function<bool()> askIfFighting;
 
  private:
-  struct PendingRequest {
-    std::string channel;
-    int callbackId;  // the answer contains the same number; not used for messages to other channels
-    std::shared_ptr<SentRequest::State> state;
+  enum class Status {
+    connecting,  // until the first successful poll
+    connected,
+    lost,  // from a failed poll until the next successful one
+    ended  // for good
   };
 
   // Connecting
@@ -114,15 +88,12 @@ class BayeuxServerBackend {
 
   // Requests and answers
   bool canSend() const;
-  SentRequest publish(const std::string& channel, runtime::Record data, int callbackId,
+  SentRequest publish(const std::string& channel, runtime::Record data, int requestId,
                       AnswerCallback callback);
   void handleMessage(const runtime::RecordPtr& message);
   void handleAnswer(const runtime::RecordPtr& answer);
   void handlePush(const runtime::Record& data);
   void handleFatalError(const runtime::Record& answer);
-  void answerFirst(const std::function<bool(const PendingRequest&)>& isAnswered,
-                   const runtime::RecordPtr& answer, bool rejected = false);
-  void answerWithNull(const std::shared_ptr<SentRequest::State>& state);
   void answerAllWithNull();
   void disconnectForGood();
 
@@ -135,12 +106,10 @@ class BayeuxServerBackend {
   std::vector<Subscription> sessionListeners_;
   Subscription messageListener_;
   runtime::DelayedCall retry_;
-  bool isLoggedIn_ = false;
-  bool hasBeenConnected_ = false;
-  bool isConnectionLost_ = false;  // only after the first connection
-  bool isDisconnectedForGood_ = false;
-  int nextCallbackId_ = 0;
-  std::vector<PendingRequest> pendingRequests_;
+  Status status_ = Status::connecting;
+  bool isLoggedIn_ = false;  // whether the server has accepted the last login
+  int nextRequestId_ = 0;
+  PendingRequests pendingRequests_;
   std::shared_ptr<void> alive_;  // expires with this object, which callbacks may destroy
 };
 
