@@ -5,6 +5,7 @@
 
 #include "runtime/application.h"
 #include "runtime/lists.h"
+#include "runtime/text.h"
 
 using runtime::Record;
 
@@ -35,7 +36,7 @@ runtime::HttpRequest LongPollingTransport::httpRequest(const Envelope& envelope)
                                .method = "POST",
                                .headers = {{"Content-Type", "application/json"}},
                                .body = envelope.messages->dump()};
-  if (!cookieHeader_.empty()) request.headers.emplace("Cookie", cookieHeader_);
+  if (!cookies_.empty()) request.headers.emplace("Cookie", runtime::join(cookies_, ";"));
   return request;
 }
 
@@ -132,14 +133,7 @@ void LongPollingTransport::abort() {
   nextFailure_.cancel();
 }
 
-// Returns the value of a "Cookie" header. `first` may be empty.
-static std::string joinedCookies(const std::string& first, const std::string& last) {
-  if (first.empty()) return last;
-  return first + ";" + last;
-}
-
-// Stores the two cookies that the servers need. In the header that sends them back, the cookie that was
-// received last is the last one.
+// Stores the two cookies that the servers need. A new value replaces the old one.
 void LongPollingTransport::storeCookies(const runtime::HttpHeaders& headers) {
   const auto [begin, end] = headers.equal_range("Set-Cookie");
   for (auto header = begin; header != end; ++header) {
@@ -148,12 +142,10 @@ void LongPollingTransport::storeCookies(const runtime::HttpHeaders& headers) {
     if (semicolon == value.npos) continue;
 
     const std::string cookie = value.substr(0, semicolon);  // such as "BAYEUX_BROWSER=1a2b"
-    if (cookie.starts_with("BAYEUX_BROWSER")) {
-      browserCookie_ = cookie;
-      cookieHeader_ = joinedCookies(guardCookie_, browserCookie_);
-    } else if (cookie.starts_with("__cfduid")) {
-      guardCookie_ = cookie;
-      cookieHeader_ = joinedCookies(browserCookie_, guardCookie_);
+    for (const char* const name : {"BAYEUX_BROWSER", "__cfduid"}) {
+      if (!cookie.starts_with(name)) continue;
+      std::erase_if(cookies_, [&](const std::string& stored) { return stored.starts_with(name); });
+      cookies_.push_back(cookie);
     }
   }
 }

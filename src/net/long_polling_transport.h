@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "runtime/http_client.h"
 #include "runtime/record.h"
@@ -63,7 +64,8 @@ class LongPollingTransport {
   Slot runningPoll_, runningRequest_;
   std::deque<Envelope> waitingEnvelopes_;
   runtime::DelayedCall nextFailure_;  // of a waiting envelope
-  std::string browserCookie_, guardCookie_, cookieHeader_;
+  std::vector<std::string>
+      cookies_;  // such as "BAYEUX_BROWSER=1a2b"; the one that was received last is the last
 };
 
 }  // namespace net
