@@ -31,8 +31,8 @@ Model3DPtr AssetCache::ModelInstance(const File& source, const std::vector<std::
     return copy;
   }
 
-  ModelLoader loader({log_, clock_, context_, blocks_, packages_, techniques});
-  const Model3DPtr loaded = loader.loadFromMemory(*source, texture_packages);
+  const ModelLoader::Services services{log_, clock_, context_, blocks_, packages_, techniques};
+  const Model3DPtr loaded = ModelLoader::loadFromMemory(services, *source, texture_packages);
   models_[source] = loaded;
   return loaded;
 }

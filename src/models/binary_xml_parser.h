@@ -148,17 +148,13 @@ enum MaterialCode : std::uint32_t {
   SAMPLERTYPE_REFLECTION = 0x4F27118A
 };
 
-// Walks through the tree of elements. `onScopeOpened` has to read all attributes of an element, in their
-// order. Missing or unexpected data throws.
+// Walks through the tree of elements. Missing or unexpected data throws.
 class BinaryXMLParser {
  public:
   virtual ~BinaryXMLParser() = default;
 
- protected:
-  void parse(std::string_view file);
-  virtual void onScopeOpened(Tag, Tag /*parent_tag*/) {}
-  virtual void onScopeClosed(Tag) {}
-
+  // These read the attributes of the element that was opened last. All of them have to be read, in the file's
+  // order.
   void verifyAttributesNumber(int expected_num);
   int verifyAttributesNumberAtleast(int minimum);
   std::string readString(Attribute expected_attrib);
@@ -173,6 +169,11 @@ class BinaryXMLParser {
 
   std::string_view take(std::size_t size);  // reads raw bytes
   std::size_t position() const { return position_; }
+
+ protected:
+  void parse(std::string_view file);
+  virtual void onScopeOpened(Tag, Tag /*parent_tag*/) {}  // has to read all attributes
+  virtual void onScopeClosed(Tag) {}
 
  private:
   template <class Number>

@@ -46,33 +46,34 @@ void checkVertexSize(const gpu::VertexDeclaration& format, std::int32_t size_in_
   ASSERT(false, message.c_str());
 }
 
-// `indices` are bytes from the file, two for each index.
-void checkIndices(std::string_view indices, std::uint64_t num_vertices) {
-  for (ByteReader reader(indices); reader.left() > 0;) {
-    const auto index = reader.read<std::uint16_t>();
-    ASSERT(index < num_vertices, "an index has no vertex");
-  }
-}
-
 }  // namespace
 
 // A file
 
-Model3DPtr ModelLoader::loadFromMemory(std::string_view file,
+ModelLoader::ModelLoader(const Services& services, std::string_view mesh_data,
+                         const std::vector<std::string>& texture_packages)
+    : services_(services),
+      buffers_(services.context, services.blocks, mesh_data),
+      materials_(*this, {.context = services.context,
+                         .packages = services.packages,
+                         .package_names = texture_packages,
+                         .log = services.log}) {}
+
+Model3DPtr ModelLoader::loadFromMemory(const Services& services, std::string_view file,
                                        const std::vector<std::string>& texture_packages) {
-  texture_packages_ = &texture_packages;
   // The file ends with the raw vertices and indices, and then their offset.
   constexpr std::size_t offset_size = 4;
   const std::size_t end = file.size() - std::min(file.size(), offset_size);  // 0 if the file is too short
   const std::size_t mesh_data_offset = ByteReader(file.substr(end)).read<std::uint32_t>();
   ASSERT(mesh_data_offset <= end, "a model's vertices lie outside its file");
-  mesh_data_ = file.substr(mesh_data_offset, end - mesh_data_offset);
-  mesh_data_left_ = mesh_data_.size();
+  const std::string_view elements = file.substr(0, mesh_data_offset);
+  const std::string_view mesh_data = file.substr(mesh_data_offset, end - mesh_data_offset);
 
-  parse(file.substr(0, mesh_data_offset));  // calls `onScopeOpened` and `onScopeClosed` for each element
-  ASSERT(model_ && !curr_model, "a file holds no model");
-  model_->materials = std::make_shared<const std::vector<std::shared_ptr<Material>>>(std::move(materials_));
-  return model_;
+  ModelLoader loader(services, mesh_data, texture_packages);
+  loader.parse(elements);  // calls `onScopeOpened` and `onScopeClosed` for each element
+  ASSERT(loader.model_ && !loader.curr_model, "a file holds no model");
+  loader.model_->materials = std::make_shared<const MaterialLoader::Materials>(loader.materials_.takeAll());
+  return loader.model_;
 }
 
 // Called at the beginning of each element. Reads its attributes.
@@ -114,7 +115,7 @@ void ModelLoader::onScopeOpened(Tag tag, Tag) {
       return openBone();
     case TAG_LINKEDMESHES:
       verifyAttributesNumber(0);
-      return finalizeCommonIndexBlock();
+      return buffers_.finalizeCommonIndexBlock();  // for the skin, which comes before all meshes
     case TAG_CUSTOMPROPERTIES:
     case TAG_DUMMIES:
     case TAG_SPLINES:
@@ -129,12 +130,13 @@ void ModelLoader::onScopeOpened(Tag tag, Tag) {
     case TAG_SPLINE:
       return openSpline();
     case TAG_MATERIAL:
+      return materials_.openMaterial();
     case TAG_SUBMATERIAL:
-      return openMaterial(tag == TAG_SUBMATERIAL);
+      return materials_.openSubmaterial();
     case TAG_MATERIALPROPERTY:
-      return openMaterialProperty();
+      return materials_.openMaterialProperty();
     case TAG_SAMPLER:
-      return openSampler();
+      return materials_.openSampler();
     case TAG_STATISTICS:
       verifyAttributesNumber(1);
       skipString(ATTRIB_UTF8VALUE);
@@ -159,13 +161,11 @@ void ModelLoader::onScopeClosed(Tag tag) {
     case TAG_SPLINE:
       return addOpenedNode(model().splines, /*kind=*/"splines");
     case TAG_MATERIAL:
-      return closeMaterial();
+      return materials_.closeMaterial();
     case TAG_SUBMATERIAL:
-      ASSERT(curr_mtl);
-      curr_mtl = static_cast<StandartMaterial*>(curr_mtl->parent);  // the parent's element continues now
-      return;
+      return materials_.closeSubmaterial();
     case TAG_SAMPLER:
-      return closeSampler();
+      return materials_.closeSampler(curr_tm);  // the last matrix in the sampler's element
     default:
       return;
   }
@@ -199,15 +199,11 @@ void ModelLoader::openSkinnedModel() {
   skipInteger(ATTRIB_VERTEXSIZE);  // follows from the vertex format
   const gpu::VertexDeclaration& declaration = findVertexFormat(readString(ATTRIB_VERTEXFORMAT));
   const std::int32_t earlier_mesh = readInteger(ATTRIB_CACHE);
-  ASSERT(earlier_mesh ==
-         no_earlier_mesh);  // a mesh can share the vertices of an earlier one, but not the skin
+  // A mesh can share the vertices of an earlier one, but the skin can't.
+  ASSERT(earlier_mesh == no_earlier_mesh);
 
-  const std::uint64_t vertex_size = declaration.vertexSizeInBytes();
-  constexpr int offset = 0;  // the skin's vertices come before those of all meshes
-  const std::string_view vertices = takeMeshData(offset, num_vertices * vertex_size);
   auto skin = std::make_unique<TriMesh3D>(services_.clock);
-  skin->vbuff = std::make_shared<gpu::ManagedVertexBuffer>(services_.context, declaration, num_vertices);
-  skin->vbuff->fillup(/*offset_bytes=*/0, std::as_bytes(std::span(vertices)));
+  skin->vbuff = buffers_.createSkinBuffer(declaration, num_vertices);
   curr_node = skin.get();  // the next triangles belong to the skin, which the model keeps alive
 
   const auto skinned_model = std::make_shared<SkinnedModel3D>(services_.clock);
@@ -227,9 +223,9 @@ static void checkBoneGroups(const SkinnedModel3D& model) {
 
 // Called after all nodes of the model have been read.
 void ModelLoader::closeModel() {
-  const bool has_rigid_meshes = rigid_vblock_vdecl != nullptr;  // set by `openMesh`, so not for a skin
-  if (has_rigid_meshes) createRigidVertexBuffer();
-  finalizeCommonIndexBlock();
+  const MeshBuffers::VertexBufferPtr vertices = buffers_.createVertexBuffer();
+  for (const auto& mesh : model().meshes) mesh->vbuff = vertices;  // the skin isn't one of them
+  buffers_.finalizeCommonIndexBlock();
 
   // Animations can be bound to `allNodes`, or only to a skin's bones. Sealed lists accept no more nodes.
   if (SkinnedModel3D* skinned = skinnedModel()) {
@@ -243,51 +239,6 @@ void ModelLoader::closeModel() {
   model().allNodes.seal();
   curr_model = nullptr;
   curr_node = nullptr;
-}
-
-// Puts the vertices of all meshes except the skin into one buffer. `rigid_vblock_verts` is their number.
-void ModelLoader::createRigidVertexBuffer() {
-  const auto vbuff =
-      std::make_shared<gpu::ManagedVertexBuffer>(services_.context, *rigid_vblock_vdecl, rigid_vblock_verts);
-  std::size_t offset_in_bytes = 0;
-  for (const std::string_view vertices_of_mesh : rigid_vblock_ranges) {  // raw bytes from the file
-    vbuff->fillup(offset_in_bytes, std::as_bytes(std::span(vertices_of_mesh)));
-    offset_in_bytes += vertices_of_mesh.size();
-  }
-  for (const auto& mesh : model().meshes) mesh->vbuff = vbuff;
-}
-
-// Returns raw vertices or indices from the file. All meshes together mustn't take more bytes than the file
-// contains, so that a small file can't produce a huge model. Meshes that share data name the earlier mesh.
-std::string_view ModelLoader::takeMeshData(std::int64_t offset, std::uint64_t size) {
-  const auto begin = static_cast<std::uint64_t>(offset);
-  const bool begins_in_file = offset >= 0 && begin <= mesh_data_.size();
-  const bool ends_in_file = begins_in_file && size <= mesh_data_.size() - begin;
-  ASSERT(ends_in_file && size <= mesh_data_left_, "a model's vertices or indices lie outside its file");
-  mesh_data_left_ -= size;
-  return mesh_data_.substr(begin, size);
-}
-
-// Puts the indices of all waiting chunks into one buffer. Called after the skin, if there is one, and again
-// after all meshes.
-void ModelLoader::finalizeCommonIndexBlock() {
-  std::size_t total_indices = 0;
-  for (const WaitingChunk& waiting : common_iblock_chunks) total_indices += waiting.chunk->num_indices;
-
-  const gpu::BufferBlock* first_block = nullptr;
-  for (const auto& [chunk, indices, belongs_to_skin] : common_iblock_chunks) {
-    std::uint64_t num_vertices = rigid_vblock_verts;  // of all meshes except the skin, which share a buffer
-    if (belongs_to_skin) num_vertices = skinnedModel()->mesh->vbuff->elementsNumber();
-    checkIndices(indices, num_vertices);
-    if (indices.empty()) continue;
-
-    // The first call passes null, which creates a buffer for all indices. Further blocks join the first one.
-    chunk->ibuffer_block =
-        services_.blocks.AllocateStaticIndexBufferBlock(chunk->num_indices, first_block, total_indices);
-    std::ranges::copy(std::as_bytes(std::span(indices)), chunk->ibuffer_block->lock().begin());
-    if (!first_block) first_block = chunk->ibuffer_block.get();
-  }
-  common_iblock_chunks.clear();
 }
 
 // Nodes
@@ -350,13 +301,8 @@ void ModelLoader::openMesh() {
   const std::int32_t earlier_mesh = readInteger(ATTRIB_CACHE);  // index of the mesh whose data it uses
   if (earlier_mesh == no_earlier_mesh) {
     const gpu::VertexDeclaration& declaration = findVertexFormat(format);
-    // `closeModel` puts the vertices of all these meshes into one buffer, so they need the same format.
-    if (!rigid_vblock_vdecl) rigid_vblock_vdecl = &declaration;
-    ASSERT(*rigid_vblock_vdecl == declaration, "two meshes differ in their vertex formats");
     checkVertexSize(declaration, vertex_size);
-    const std::uint64_t size = num_vertices * std::uint64_t{declaration.vertexSizeInBytes()};
-    rigid_vblock_ranges.push_back(takeMeshData(offset, size));
-    rigid_vblock_verts += num_vertices;  // their total number
+    buffers_.addVertices(declaration, num_vertices, offset);
   } else {
     const bool is_known = earlier_mesh >= 0 && static_cast<std::size_t>(earlier_mesh) < model().meshes.size();
     ASSERT(is_known, "a mesh uses one that isn't there");
@@ -394,11 +340,8 @@ void ModelLoader::openFaceChunk() {
   const std::int32_t earlier_mesh = readInteger(ATTRIB_CACHE);
 
   if (earlier_mesh == no_earlier_mesh) {
-    const std::uint64_t size = sizeof(std::uint16_t) * std::uint64_t{chunk->num_indices};
-    const std::string_view indices = takeMeshData(offset, size);
     const bool belongs_to_skin = skinnedModel() && mesh == skinnedModel()->mesh.get();
-    // `finalizeCommonIndexBlock` puts the indices into a buffer.
-    common_iblock_chunks.push_back({chunk, indices, belongs_to_skin});
+    buffers_.addIndices(chunk, offset, belongs_to_skin);
   } else {
     // Uses the indices of the earlier mesh's chunk at the same position.
     const std::size_t chunk_index = mesh->chunks->size();
@@ -511,129 +454,6 @@ void ModelLoader::openCustomProperty() {
   if (name == "shader") mesh->custom_shader = services_.techniques.Find(value);
   // Parameters are ignored unless they follow a known shader.
   if (name == "shader_params" && mesh->custom_shader) mesh->custom_shader_params = {value};
-}
-
-// Materials
-
-// Called at the beginning of a material's element. Submaterials are elements within another material.
-void ModelLoader::openMaterial(bool is_submaterial) {
-  verifyAttributesNumber(4);
-  skipInteger(ATTRIB_INDEX);  // attributes are read one after another, in the file's order
-  const auto material = std::make_shared<StandartMaterial>();
-  material->name = readString(ATTRIB_NAME);
-  const std::string type = readString(ATTRIB_TYPE);
-  ASSERT(type == "Standart");
-  material->twosided = readInteger(ATTRIB_TWOSIDED) != 0;
-  if (is_submaterial) {
-    ASSERT(curr_mtl);
-    material->parent = curr_mtl;  // may be a submaterial itself; the outermost material lists them all
-    outermost_material_->submaterials.push_back(material);
-  } else {
-    outermost_material_ = material;
-  }
-  curr_mtl = material.get();
-  curr_sampler = nullptr;
-}
-
-// Called after all submaterials, which `outermost_material_` contains.
-void ModelLoader::closeMaterial() {
-  ASSERT(outermost_material_);
-  materials_.push_back(std::move(outermost_material_));
-  curr_mtl = nullptr;
-  curr_sampler = nullptr;
-}
-
-// Reads a property of the current material, such as its diffuse colour. A code says which one it is.
-void ModelLoader::openMaterialProperty() {
-  ASSERT(curr_mtl);
-  verifyAttributesNumber(2);
-  BasicMaterialParams& params = curr_mtl->params;
-  const auto code = static_cast<std::uint32_t>(readInteger(ATTRIB_HASH));
-  switch (code) {
-    case MTLPROP_DIFFUSE:
-      params.diffuse = readVector3(ATTRIB_VEC3VALUE);
-      return;
-    case MTLPROP_AMBIENT:
-      params.ambient = readVector3(ATTRIB_VEC3VALUE);
-      return;
-    case MTLPROP_SPECULAR:
-      params.specular = readVector3(ATTRIB_VEC3VALUE);
-      return;
-    case MTLPROP_EMISSIVE:
-      params.emissive = readVector3(ATTRIB_VEC3VALUE);
-      return;
-    case MTLPROP_OPACITY:
-      curr_mtl->opacity_factor = readFloat(ATTRIB_FLOATVALUE);
-      return;
-    case MTLPROP_GLOSSINESSLEVEL:
-      params.specular_power = readFloat(ATTRIB_FLOATVALUE);
-      return;
-    case MTLPROP_SPECULARPOWER: {  // only resets the power, which is set by the glossiness level
-      const float power = readFloat(ATTRIB_FLOATVALUE);
-      if (power == 0) params.specular_power = 0;
-      return;
-    }
-    default:
-      ASSERT(false, ("unknown material property: " + std::to_string(code)).c_str());
-  }
-}
-
-// `code` is a MaterialCode such as SAMPLERTYPE_DIFFUSE.
-static Sampler& samplerOf(StandartMaterial& material, std::uint32_t code) {
-  if (code == SAMPLERTYPE_DIFFUSE) return material.albedo;
-  if (code == SAMPLERTYPE_NORMAL) return material.bump;
-  if (code == SAMPLERTYPE_SPECULAR) return material.specular;
-  if (code == SAMPLERTYPE_OPACITY) return material.opacity;
-  ASSERT(code == SAMPLERTYPE_REFLECTION, ("unknown sampler type: " + std::to_string(code)).c_str());
-  return material.reflection;
-}
-
-// Reads one of the current material's textures, and how it is used.
-void ModelLoader::openSampler() {
-  ASSERT(curr_mtl);
-  verifyAttributesNumber(6);
-  const auto code = static_cast<std::uint32_t>(readInteger(ATTRIB_TYPE));
-  curr_sampler = &samplerOf(*curr_mtl, code);
-
-  const std::string name = readString(ATTRIB_FILENAME);
-  const auto file = resolveTextureFile(name);
-  if (file) {
-    curr_sampler->tex = services_.context.TextureInstance(file);
-  } else {
-    curr_sampler->tex = nullptr;
-    services_.log.once("texture '" + name + "' not found");
-  }
-  curr_sampler->amount = readFloat(ATTRIB_AMOUNT);
-  curr_sampler->u_wrap = readInteger(ATTRIB_UWRAP) != 0;
-  curr_sampler->v_wrap = readInteger(ATTRIB_VWRAP) != 0;
-  curr_sampler->channel = readInteger(ATTRIB_MAPCHANNEL) != 0 ? 1 : 0;
-}
-
-// Texture coordinates have no z, so the matrix's third row isn't needed.
-static Vector3 columnWithoutZ(const Matrix4& tm, int column) {
-  return {tm.element(0, column), tm.element(1, column), tm.element(3, column)};
-}
-
-// Sets how the texture's coordinates are transformed: by the last matrix that was read.
-void ModelLoader::closeSampler() {
-  if (!curr_sampler) return;
-  curr_sampler->uvtrans_col1 = columnWithoutZ(curr_tm, 0);
-  curr_sampler->uvtrans_col2 = columnWithoutZ(curr_tm, 1);
-  curr_sampler = nullptr;
-}
-
-// Returns the file from the first texture package that contains it; null if there is none.
-std::shared_ptr<const std::string> ModelLoader::resolveTextureFile(const std::string& fname) const {
-  ASSERT(!texture_packages_->empty(), "texture source packages are not specified");
-  for (const std::string& package : *texture_packages_) {
-    const Files& files = services_.packages.BinaryFileList(package);
-    const auto file = files.find(fname);
-    if (file == files.end()) continue;
-    const bool is_empty = file->second->empty();  // counts as missing
-    ASSERT(!is_empty, ("binary asset '" + fname + "' was not found in package").c_str());
-    return file->second;
-  }
-  return nullptr;
 }
 
 }  // namespace models
