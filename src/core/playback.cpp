@@ -8,26 +8,26 @@
 namespace core {
 
 void EndlessPlaybackState::start(double starttime, unsigned playtype, double playspeed) {
-  start_time_ = starttime;
-  play_type_ = playtype;
-  play_speed_ = playspeed;
-  totalPause_ = 0;
+  start_time = starttime;
+  play_type = playtype;
+  play_speed = playspeed;
+  pause_time = 0;
   status_ = PlaybackStatus::PLAYING;
 }
 
 void EndlessPlaybackState::stop() {
-  totalPause_ = 0;
+  pause_time = 0;
   status_ = PlaybackStatus::STOPPED;
 }
 
-// Pauses the animation or continues it. A pause stops the animation's own clock, which is `totalPause_`
+// Pauses the animation or continues it. A pause stops the animation's own clock, which is `pause_time`
 // behind the game clock.
 void EndlessPlaybackState::pause(bool paused) {
   const bool wasPaused = status_ == PlaybackStatus::PAUSED;
   if (paused && !wasPaused) {
-    ownTimeAtPause_ = clock_->now() - totalPause_;
+    ownTimeAtPause_ = clock_->now() - pause_time;
   } else if (!paused && wasPaused) {
-    totalPause_ = clock_->now() - ownTimeAtPause_;  // the own clock continues from there
+    pause_time = clock_->now() - ownTimeAtPause_;  // the own clock continues from there
   }
   status_ = paused ? PlaybackStatus::PAUSED : PlaybackStatus::PLAYING;
 }
@@ -36,27 +36,27 @@ void EndlessPlaybackState::pause(bool paused) {
 void EndlessPlaybackState::adjustSpeed(double speed, std::optional<double> now) {
   ASSERT(speed > 0 && status_ == PlaybackStatus::PLAYING);
   const double timeOfChange = now.value_or(clock_->now());
-  const double elapsed = timeOfChange - start_time_ - totalPause_;
+  const double elapsed = timeOfChange - start_time - pause_time;
   // The time in which the new speed would have played as much. The difference counts as a pause, so that the
   // animation doesn't jump.
-  const double elapsedAtNewSpeed = elapsed * play_speed_ / speed;
-  totalPause_ += elapsed - elapsedAtNewSpeed;
-  play_speed_ = speed;
+  const double elapsedAtNewSpeed = elapsed * play_speed / speed;
+  pause_time += elapsed - elapsedAtNewSpeed;
+  play_speed = speed;
 }
 
 void EndlessPlaybackState::reset() {
   status_ = PlaybackStatus::STOPPED;
-  play_speed_ = 1;
+  play_speed = 1;
 }
 
 double EndlessPlaybackState::timeBeingPlayed(double now) const {
   if (status_ == PlaybackStatus::STOPPED) return 0;
   if (status_ == PlaybackStatus::PAUSED) {
     // This is only right for animations that play at normal speed, since the speed isn't applied.
-    return std::max(0.0, ownTimeAtPause_ - start_time_);
+    return std::max(0.0, ownTimeAtPause_ - start_time);
   }
-  const double elapsed = now - start_time_ - totalPause_;
-  return std::max(0.0, elapsed * play_speed_);  // not below 0 if `now` is before the start
+  const double elapsed = now - start_time - pause_time;
+  return std::max(0.0, elapsed * play_speed);  // not below 0 if `now` is before the start
 }
 
 FrameBasedPlayback::FrameBasedPlayback(const GameClock& clock, int numFrames, double duration)
@@ -94,8 +94,8 @@ int FrameBasedPlayback::currentFrame() {
   if (status() != PlaybackStatus::PLAYING) return curr_frame_;
 
   const double played = timeBeingPlayed(clock_->now());
-  const Pass pass = passAt(played, play_type_);
-  const unsigned typeWithoutDirection = play_type_ & ~Playback::REVERSE;
+  const Pass pass = passAt(played, play_type);
+  const unsigned typeWithoutDirection = play_type & ~Playback::REVERSE;
   const bool isPingpong = typeWithoutDirection == Playback::PINGPONG;
   const bool omitsLast = isPingpong && num_frames_ > 1;
   const int numShown = omitsLast ? num_frames_ - 1 : num_frames_;

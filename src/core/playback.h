@@ -30,6 +30,8 @@ class EndlessPlaybackState {
   void stop();
   void pause(bool paused);
   void adjustSpeed(double speed, std::optional<double> now = {});  // changes the speed without a jump
+  // Jumps to where the animation would be if it had always been played at this speed.
+  void jumpToSpeed(double speed) { play_speed = speed; }
   void reset();
 
   PlaybackStatus status() const { return status_; }
@@ -37,12 +39,12 @@ class EndlessPlaybackState {
 
  protected:
   const GameClock* clock_;
-  unsigned play_type_ = Playback::NORMAL;
+  unsigned play_type = Playback::NORMAL;
 
  private:
-  double start_time_ = 0, play_speed_ = 1;
+  double start_time = 0, play_speed = 1;
   // Pauses stop the animation's own clock. It is behind the game clock by the length of all earlier pauses.
-  double totalPause_ = 0, ownTimeAtPause_ = 0;
+  double pause_time = 0, ownTimeAtPause_ = 0;
   PlaybackStatus status_ = PlaybackStatus::STOPPED;
 };
 
@@ -64,7 +66,7 @@ class FrameBasedPlayback : public EndlessPlaybackState {
   int currentFrame();  // the frame to show now; while the animation isn't playing, the one shown or set last
   void setCurrentFrame(int frame) { curr_frame_ = frame; }
   SampleLocationInfo findSampleLocation(double now) const {
-    return findSampleLocationRegardlessState(timeBeingPlayed(now), play_type_);
+    return findSampleLocationRegardlessState(timeBeingPlayed(now), play_type);
   }
 
   int num_frames() const { return num_frames_; }

@@ -116,16 +116,6 @@ bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_posit
 
 // The controller that blends two channels and adds a third one
 
-// Returns for how many seconds the animation has been played.
-double BiChannelPRSController::Channel::played(double t) const {
-  // Unlike below, the speed isn't applied. So an animation jumps when it is paused, unless its speed is 1.
-  if (pause) return std::max(0., own_time_at_pause - start);
-
-  const double length_of_pauses = pause_time;
-  const double elapsed = t - start - length_of_pauses;
-  return std::max(0., elapsed * play_speed);  // not below 0 if `t` is before the start
-}
-
 void BiChannelPRSController::bindExternalTransform(ExternalTransform type, ExternalSource source) {
   external_transforms_.bind(type, source);
 }
@@ -142,7 +132,7 @@ bool BiChannelPRSController::fadesOutWhenReplaced(int channel) const {
 // Sets the animation of a channel. It isn't played before `startChannelPlayback`.
 void BiChannelPRSController::setEvaluator(int channel, EvaluatorPtr evaluator) {
   if (fadesOutWhenReplaced(channel)) moveToOtherChannel(channel);
-  channels.at(channel) = {.evaluator = std::move(evaluator)};  // everything else is reset, such as the speed
+  channels.at(channel) = Channel(clock_, std::move(evaluator));
 }
 
 // Lets the current animation make room for a new one. It fades out on the other channel, once the new one
@@ -150,16 +140,15 @@ void BiChannelPRSController::setEvaluator(int channel, EvaluatorPtr evaluator) {
 void BiChannelPRSController::moveToOtherChannel(int channel) {
   Channel& current = channels[channel];
   Channel& other = otherBlendedChannel(channel);
-  other = {};                         // removes an older animation, even if it hasn't faded out yet
-  const bool is_played = current.on;  // false for an animation that was never started, or was stopped
-  if (!is_played) return;
+  other = Channel(clock_);          // removes an older animation, even if it hasn't faded out yet
+  if (!current.isPlayed()) return;  // was never started, or was stopped
   other = std::move(current);
   other.crossfade_channel = true;
 }
 
 // Called before a new animation is set. Keeps the old one if it is to fade out.
 void BiChannelPRSController::resetEvaluator(int channel) {
-  if (!fadesOutWhenReplaced(channel)) channels[channel] = {};
+  if (!fadesOutWhenReplaced(channel)) channels[channel] = Channel(clock_);
 }
 
 // Starts the animation that `setEvaluator` has set. `start_time` is a time of the game clock.
@@ -168,9 +157,7 @@ void BiChannelPRSController::startChannelPlayback(int channel, double start_time
   if (!started.evaluator) return;
   if (started.isReplaced()) return;  // an old animation, which is fading out
 
-  // Keeps the animation, and resets everything else, such as pauses and the speed.
-  EvaluatorPtr animation = std::move(started.evaluator);
-  started = {.evaluator = std::move(animation), .on = true, .start = start_time, .play_type = playback_type};
+  started.start(start_time, playback_type);  // without pauses, and at normal speed
 
   // Fades out the previous animation, if any, which `setEvaluator` has moved to the other channel.
   const bool is_crossfaded = auto_crossfade && isBlended(channel);
@@ -181,9 +168,7 @@ void BiChannelPRSController::startChannelPlayback(int channel, double start_time
 void BiChannelPRSController::stopChannelPlayback(int channel) {
   Channel& stopped = channels.at(channel);
   if (stopped.isReplaced()) return;  // it ends by fading out
-  stopped.on = false;
-  stopped.pause = false;
-  stopped.pause_time = 0;
+  stopped.stop();
 }
 
 void BiChannelPRSController::adjustChannelPlaybackSpeed(int channel, double speed) {
@@ -191,23 +176,14 @@ void BiChannelPRSController::adjustChannelPlaybackSpeed(int channel, double spee
   Channel& adjusted = channels.at(channel);
   if (!adjusted.evaluator) return;
   if (adjusted.isReplaced()) return;  // an old animation, which fades out at its own speed
-  adjusted.play_speed = speed;
+  adjusted.jumpToSpeed(speed);
 }
 
-// Pauses an animation or continues it. A pause stops the animation's own clock, which is `pause_time` behind
-// the game clock.
+// Pauses an animation or continues it.
 void BiChannelPRSController::pauseChannelPlayback(int channel, bool paused) {
   Channel& playing = channels.at(channel);
-  const bool is_played = playing.evaluator && playing.on;
-  if (!is_played || playing.isReplaced()) return;
-  if (playing.pause == paused) return;
-
-  playing.pause = paused;
-  if (paused) {
-    playing.own_time_at_pause = clock_.now() - playing.pause_time;
-  } else {
-    playing.pause_time = clock_.now() - playing.own_time_at_pause;  // the own clock continues from there
-  }
+  if (!playing.isPlayed() || playing.isReplaced()) return;
+  playing.pause(paused);
 }
 
 // Returns how far a blend has come at the time `t`, from 0 to 1. It begins and ends slowly.
@@ -237,12 +213,12 @@ std::optional<XForm3D> BiChannelPRSController::sampleChannel(int channel, double
                                                              const EvaluatedControllerData& requested) const {
   const Channel& playing = channels[channel];
   const double fade_out_end = playing.crossfade_start + crossfade_period;  // infinite if it doesn't fade out
-  const bool is_played = playing.evaluator && playing.on && t <= fade_out_end;
-  if (!is_played) return {};
+  const bool has_faded_out = t > fade_out_end;
+  if (!playing.isPlayed() || has_faded_out) return {};
 
   std::optional<XForm3D> pose(std::in_place);
   EvaluatedControllerData request = requested.requestSameParts(*pose);  // `getValue` writes to `pose`
-  const bool has_pose = playing.evaluator->getValue(playing.played(t), playing.play_type, request);
+  const bool has_pose = playing.getValue(t, request);
   if (!has_pose) pose.reset();
   return pose;
 }
@@ -295,7 +271,7 @@ bool SingleChannelPRController::sample(double t, EvaluatedControllerData& data) 
 
   if (!evaluator_) return false;  // without an animation, other bound transforms have no effect
   const double played_seconds = timeBeingPlayed(t);
-  const bool is_animated = evaluator_->getValue(played_seconds, play_type_, data);
+  const bool is_animated = evaluator_->getValue(played_seconds, play_type, data);
   const bool is_transformed = external_transforms_.apply(data);
   return is_animated || is_transformed;
 }

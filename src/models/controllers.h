@@ -126,21 +126,23 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
       : clock_(clock), auto_crossfade(auto_crossfade), crossfade_period(crossfade_period) {}
 
  private:
-  struct Channel {
-    EvaluatorPtr evaluator = {};
-    bool on = false, pause = false;
-    double start = 0, play_speed = 1;
-    // Pauses stop the animation's own clock. It is behind the game clock by the length of all earlier pauses.
-    double pause_time = 0, own_time_at_pause = 0;
-    unsigned play_type = core::Playback::NORMAL;
+  struct Channel : core::EndlessPlaybackState {
+    explicit Channel(const core::GameClock& clock, EvaluatorPtr animation = {})
+        : EndlessPlaybackState(clock), evaluator(std::move(animation)) {}
+
+    EvaluatorPtr evaluator;
     // Whether a new animation replaces this one. This one then fades out as soon as the new one starts.
     bool crossfade_channel = false;
     static constexpr double not_yet = std::numeric_limits<double>::infinity();
     double crossfade_start = not_yet;
 
+    bool isPlayed() const { return evaluator && status() != core::PlaybackStatus::STOPPED; }  // or paused
     bool isReplaced() const { return crossfade_channel; }
     bool waitsToFadeOut() const { return isReplaced() && crossfade_start == not_yet; }
-    double played(double t) const;
+    // Sets the requested parts to the animation's pose at this time. Returns false if there is none.
+    bool getValue(double t, EvaluatedControllerData& value) const {
+      return evaluator->getValue(timeBeingPlayed(t), play_type, value);
+    }
   };
   static bool isBlended(int channel) { return channel < 2; }  // channel 2 is added
   bool fadesOutWhenReplaced(int channel) const;
@@ -152,7 +154,7 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
   const core::GameClock& clock_;
   const bool auto_crossfade;
   const double crossfade_period;
-  std::array<Channel, 3> channels;
+  std::array<Channel, 3> channels{Channel(clock_), Channel(clock_), Channel(clock_)};
   ExternalTransforms external_transforms_;
 };
 
