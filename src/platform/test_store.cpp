@@ -1,21 +1,15 @@
 #include "platform/test_store.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <nlohmann/json.hpp>
 
 #include "core/formats.h"
-#include "platform/local_extension.h"
-#include "runtime/bytes.h"
-#include "runtime/file.h"
 #include "runtime/text.h"
 
 namespace platform {
 
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
-static constexpr double openingTimeout = 1000, longestRetryDelay = 60000;  // milliseconds
+static constexpr double openingTimeout = 1000;  // milliseconds
 
 TestStore::TestStore(runtime::Application& application, runtime::HttpClient& http, LocalExtension& device,
                      const core::Language& language, std::string server, std::filesystem::path folder)
@@ -24,7 +18,7 @@ TestStore::TestStore(runtime::Application& application, runtime::HttpClient& htt
       device_(device),
       language_(language),
       server_(std::move(server)),
-      folder_(std::move(folder)) {
+      receipts_(application, http, server_, std::move(folder)) {
   // Handles the device's calls to a phone's store. The callback returns false for all other calls.
   device.answerStoreCall = [this](const std::string& name, const LocalExtension::Arguments& arguments,
                                   const AnswerCallback& answer) {
@@ -55,19 +49,12 @@ void TestStore::open(const AnswerCallback& answer) {
     answerWithPrices(answer);
   };
 
-  // The store opens when the prices have been fetched and all receipts sent.
-  const auto numPendingTasks = std::make_shared<int>(1);  // fetching the prices; receipts are counted below
+  const auto numPendingTasks = std::make_shared<int>(2);  // sending the receipts and fetching the prices
   const auto finishTask = [openNow, numPendingTasks] {
     --*numPendingTasks;
     if (*numPendingTasks == 0) openNow();
   };
-  std::error_code ignored;  // before the first purchase, there is no such folder
-  for (const auto& entry : std::filesystem::directory_iterator(folder_, ignored)) {
-    const std::filesystem::path& file = entry.path();
-    if (file.extension() != ".receipt") continue;
-    ++*numPendingTasks;
-    book(file, finishTask);
-  }
+  receipts_.sendAll(finishTask);
   openTimeout_ = {application_.timers, openingTimeout, openNow};
   fetchPrices(finishTask);
 }
@@ -171,10 +158,6 @@ void TestStore::askForConfirmation(const Record& product, const AnswerCallback& 
   device_.alert(question);
 }
 
-static runtime::HttpRequest postJson(const std::string& url, const std::string& json) {
-  return {.url = url, .method = "POST", .headers = {{"Content-Type", "application/json"}}, .body = json};
-}
-
 void TestStore::subscribe(InappSubscriptionAction action, const std::string& id, const std::string& payload,
                           const AnswerCallback& answer) {
   const auto handleResponse = [answer](const runtime::HttpAnswer& response) {
@@ -183,7 +166,11 @@ void TestStore::subscribe(InappSubscriptionAction action, const std::string& id,
   };
   const auto send = [=, this] {
     const Record change{{"action", static_cast<int>(action)}, {"id", id}, {"payload", payload}};
-    subscribing_ = http_.send(postJson(server_ + "store/subscriptions", change.dump()), handleResponse);
+    const runtime::HttpRequest request{.url = server_ + "store/subscriptions",
+                                       .method = "POST",
+                                       .headers = {{"Content-Type", "application/json"}},
+                                       .body = change.dump()};
+    subscribing_ = http_.send(request, handleResponse);
   };
   const bool needsConfirmation = action == InappSubscriptionAction::CREATE;
   if (needsConfirmation) {
@@ -193,70 +180,17 @@ void TestStore::subscribe(InappSubscriptionAction action, const std::string& id,
   }
 }
 
-// Completes a purchase. Once its receipt is written, the purchase can't get lost.
 void TestStore::pay(const std::string& product, const std::string& payload, const AnswerCallback& answer) {
   const auto reportSuccess = [answer] {
     const std::string noReceipt;  // only real stores send one; null would mean a failure
     answer(&noReceipt);
   };
   try {
-    std::filesystem::create_directories(folder_);
-    const std::string id = runtime::randomHexDigits();
-    const std::filesystem::path receipt = folder_ / (id + ".receipt");
-    const Record payment{{"id", id}, {"product", product}, {"payload", payload}};
-    runtime::writeDurably(receipt, payment.dump());
-    book(receipt, reportSuccess);
+    receipts_.add(product, payload, reportSuccess);  // once this is written, the purchase can't get lost
   } catch (const std::exception& error) {
     application_.log.write(std::string("the purchase failed: ") + error.what());
     answer(nullptr);
   }
-}
-
-// Sends the receipt until the server confirms or rejects it. `onTried` is called after the first attempt,
-// even if that has failed.
-void TestStore::book(const std::filesystem::path& receipt, std::function<void()> onTried) {
-  std::string payment;
-  try {
-    payment = runtime::readFile(receipt);
-    const bool isReceipt = runtime::parseOrNull(payment).is_object();
-    if (!isReceipt) throw std::runtime_error("not a receipt");
-  } catch (const std::exception& error) {
-    setAside(receipt, error.what());
-    return onTried();
-  }
-  const auto handleAnswer = [this, receipt, onTried](const runtime::HttpAnswer& answer) {
-    handleBookingAnswer(receipt, answer);
-    onTried();
-  };
-  bookings_[receipt].call = http_.send(postJson(server_ + "store/payments", payment), handleAnswer);
-}
-
-// Called when the server has answered a receipt, or couldn't be reached. In the latter case, the receipt is
-// sent again after a delay, which doubles with each attempt.
-void TestStore::handleBookingAnswer(const std::filesystem::path& receipt, const runtime::HttpAnswer& answer) {
-  const bool isBooked = answer.status == 200 && answer.body == "booked";
-  const bool isRejected = answer.status == 400;
-  if (isBooked) {
-    std::error_code ignored;
-    std::filesystem::remove(receipt, ignored);
-    bookings_.erase(receipt);
-  } else if (isRejected) {
-    setAside(receipt, answer.body);
-  } else {
-    Booking& booking = bookings_[receipt];
-    const auto ignoreResult = [] {};  // nobody waits for further attempts
-    const auto tryAgain = [this, receipt, ignoreResult] { book(receipt, ignoreResult); };
-    booking.nextAttempt = {application_.timers, booking.retryDelay, tryAgain};
-    booking.retryDelay = std::min(2 * booking.retryDelay, longestRetryDelay);
-  }
-}
-
-// Renames a receipt that can't be booked, so that it isn't sent again.
-void TestStore::setAside(const std::filesystem::path& receipt, const std::string& fault) {
-  application_.log.write(receipt.string() + " is ignored: " + fault);
-  std::error_code ignored;
-  std::filesystem::rename(receipt, receipt.string() + ".refused", ignored);
-  bookings_.erase(receipt);
 }
 
 }  // namespace platform

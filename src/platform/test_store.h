@@ -1,13 +1,12 @@
-// Replaces a phone's store on a computer: it sells what the game server lists, and takes no money. No
-// purchase is lost in a crash, since its receipt stays on the disk until the server has booked it.
+// Replaces a phone's store on a computer: it sells what the game server lists, and takes no money.
 #pragma once
 
 #include <filesystem>
-#include <map>
 
 #include "core/language.h"
 #include "platform/inapp_purchase.h"
 #include "platform/local_extension.h"
+#include "platform/payment_receipts.h"
 #include "runtime/http_client.h"
 
 namespace platform {
@@ -27,19 +26,10 @@ class TestStore {
                  const AnswerCallback& answer);
 
  private:
-  struct Booking {
-    runtime::HttpCall call;
-    runtime::DelayedCall nextAttempt;
-    double retryDelay = 1000;
-  };
-
   void open(const AnswerCallback& answer);
   void answerWithPrices(const AnswerCallback& answer);
   void fetchPrices(std::function<void()> onFetched);
   void purchase(const std::string& product, const std::string& payload, const AnswerCallback& answer);
-  void book(const std::filesystem::path& receipt, std::function<void()> onTried);
-  void handleBookingAnswer(const std::filesystem::path& receipt, const runtime::HttpAnswer& answer);
-  void setAside(const std::filesystem::path& receipt, const std::string& fault);
   void confirmPurchase(const std::string& product, const AnswerCallback& answer,
                        const std::function<void()>& buy);
   void askForConfirmation(const runtime::Record& product, const AnswerCallback& answer,
@@ -52,12 +42,10 @@ class TestStore {
   LocalExtension& device_;
   const core::Language& language_;
   const std::string server_;
-  const std::filesystem::path folder_;
+  PaymentReceipts receipts_;
   runtime::RecordPtr prices_;  // null if the store is closed or hasn't answered
   runtime::HttpCall fetching_, subscribing_;
   runtime::DelayedCall openTimeout_;
-  // Purchases that the server hasn't confirmed yet, by receipt
-  std::map<std::filesystem::path, Booking> bookings_;
 };
 
 }  // namespace platform
