@@ -144,6 +144,30 @@ static Record steamAvatar(const std::filesystem::path& file) {
   return Record::binary({bytes.begin(), bytes.end()});
 }
 
+// Opens an address in the system's browser. Only http and https are allowed.
+static bool openInBrowser(const std::string& address) {
+  const bool isWebAddress = address.starts_with("https://") || address.starts_with("http://");
+  if (!isWebAddress) return false;
+
+  // setsid detaches the browser, so that the game doesn't have to wait for its end.
+  std::string words[] = {"setsid", "--fork", "xdg-open", address};
+  char* arguments[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data(), nullptr};
+
+  // The game has inherited locks from `./run` that mark it as running. The browser mustn't inherit them.
+  constexpr int firstInherited = 3;  // after the three standard streams
+  posix_spawn_file_actions_t files;
+  posix_spawn_file_actions_init(&files);
+  posix_spawn_file_actions_addclosefrom_np(&files, firstInherited);
+  pid_t child;
+  const bool isStarted = posix_spawnp(&child, arguments[0], &files, nullptr, arguments, environ) == 0;
+  posix_spawn_file_actions_destroy(&files);
+  if (!isStarted) return false;
+
+  int status = 0;
+  const bool hasEnded = waitpid(child, &status, 0) == child;
+  return hasEnded && status == 0;
+}
+
 // Simulates a call of the game to the device.
 Record LocalExtension::call(const std::string& name, const Arguments& arguments) {
   if (onCall) onCall(name, arguments);
@@ -254,29 +278,6 @@ Record LocalExtension::showAlert(const Arguments& arguments) {
   question.onButton = [this](int button) { sendEvent("alertDialogResponse", std::to_string(button)); };
   alert(question);
   return true;
-}
-
-bool openInBrowser(const std::string& address) {
-  const bool isWebAddress = address.starts_with("https://") || address.starts_with("http://");
-  if (!isWebAddress) return false;
-
-  // setsid detaches the browser, so that the game doesn't have to wait for its end.
-  std::string words[] = {"setsid", "--fork", "xdg-open", address};
-  char* arguments[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data(), nullptr};
-
-  // The game has inherited locks from `./run` that mark it as running. The browser mustn't inherit them.
-  constexpr int firstInherited = 3;  // after the three standard streams
-  posix_spawn_file_actions_t files;
-  posix_spawn_file_actions_init(&files);
-  posix_spawn_file_actions_addclosefrom_np(&files, firstInherited);
-  pid_t child;
-  const bool isStarted = posix_spawnp(&child, arguments[0], &files, nullptr, arguments, environ) == 0;
-  posix_spawn_file_actions_destroy(&files);
-  if (!isStarted) return false;
-
-  int status = 0;
-  const bool hasEnded = waitpid(child, &status, 0) == child;
-  return hasEnded && status == 0;
 }
 
 }  // namespace platform

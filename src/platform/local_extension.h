@@ -57,7 +57,4 @@ class LocalExtension : public NativeExtension {
   int lastResultId_ = 0;
 };
 
-// Opens an address in the system's browser. Only http and https are allowed.
-bool openInBrowser(const std::string& address);
-
 }  // namespace platform
