@@ -172,11 +172,7 @@ Record NativeAppBackend::loggedIn() const {
 
 void NativeAppBackend::OdnoklassnikiLogin(std::function<void(bool)> answer) {
   if (requests_.isPending("OK_login")) return answer(/*logged_in=*/false);
-  const auto handleEvent = [answer](const std::string* eventData) {
-    const bool isLoggedIn = eventData != nullptr;
-    answer(isLoggedIn);
-  };
-  requests_.ask("OK_login", {}, handleEvent);
+  requests_.perform("OK_login", {}, std::move(answer));
 }
 
 // Calls back with the result of a method. Returns false, and doesn't call back, if the call wasn't made.

@@ -15,6 +15,15 @@ void NativeRequests::ask(const std::string& call, const NativeExtension::Argumen
   extension_.call(call, arguments);
 }
 
+void NativeRequests::perform(const std::string& call, const NativeExtension::Arguments& arguments,
+                             std::function<void(bool)> answer) {
+  const auto answerSuccess = [answer = std::move(answer)](const std::string* eventData) {
+    const bool hasSucceeded = eventData != nullptr;
+    answer(hasSucceeded);
+  };
+  ask(call, arguments, answerSuccess);
+}
+
 bool NativeRequests::askForResult(const std::string& call, const NativeExtension::Arguments& arguments,
                                   AnswerCallback answer) {
   const runtime::Record id = extension_.call(call, arguments);  // such as "result1"

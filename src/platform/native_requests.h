@@ -17,6 +17,9 @@ class NativeRequests {
 
   // Only one request of each kind can be pending; a new one replaces it.
   void ask(const std::string& call, const NativeExtension::Arguments& arguments, AnswerCallback answer);
+  // The same for calls whose answer has no data. Calls back with false if the call failed or was cancelled.
+  void perform(const std::string& call, const NativeExtension::Arguments& arguments,
+               std::function<void(bool success)> answer);
   // Waits for the answer to a call that was already made.
   void setCallback(const std::string& call, AnswerCallback answer) { callbacks_[call] = std::move(answer); }
   bool isPending(const std::string& call) const { return callbacks_.contains(call); }

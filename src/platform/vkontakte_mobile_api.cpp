@@ -359,11 +359,8 @@ void VkontakteMobileAPI::showFeedPublishDialog(std::function<void(bool)> answer,
   const bool hasPicture = !address.is_null() || !pictures.is_null();
   if (hasPicture) pictureTitle = title;
 
-  const auto handleShareEvent = [answer](const std::string* eventData) {
-    const bool isPublished = eventData != nullptr;
-    answer(isPublished);
-  };
-  requests_.ask("VK_share", {text, pictureTitle, address, /*unused=*/Record(), pictures}, handleShareEvent);
+  requests_.perform("VK_share", {text, pictureTitle, address, /*unused=*/Record(), pictures},
+                    std::move(answer));
 }
 
 }  // namespace platform
