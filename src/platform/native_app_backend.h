@@ -40,8 +40,6 @@ class NativeAppBackend {
   std::optional<std::string> appVersion() const;  // such as "1.1.0"
   std::optional<std::string> installSourceReferrer() const;
   std::optional<std::string> pushNotificationID() const;
-  // The token of an iPhone's push service; not set until the service has sent it
-  std::optional<std::string> ios_token_id;
   std::optional<std::array<unsigned, 4>> safeAreaInsets() const;  // left, top, right, bottom
 
   // Dialogs and links
@@ -106,6 +104,7 @@ class NativeAppBackend {
   NativeRequests requests_;
   runtime::Timer steamPolling_;  // runs during a purchase, since Steam only answers while it is polled
   runtime::Listener pushSubscription_;
+  std::optional<std::string> ios_token_id;  // from an iPhone's push service; not set until that has sent it
   OS os_ = OS::UNKNOWN;
   std::uint32_t appPlatform_ = ApplicationPlatform::STANDALONE;
 };
