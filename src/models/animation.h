@@ -1,10 +1,5 @@
-// Animation files contain each node's pose at evenly spaced keys, and the frames of meshes whose vertices
-// move. Keys are read from the file's bytes when they are needed. A broken file throws.
-//
-// A file begins with its mark, the number of tracks T and of keys K, and the seconds between two keys. Then
-// follow the hashes of the nodes' names, a header for each track, and for each track its channels: position,
-// rotation and scale. A channel contains a single value, or else a table of K indices and the values that
-// they refer to.
+// Moves nodes along the tracks of an animation file. A track's keys are read from the file's bytes when they
+// are needed. A broken file throws.
 #pragma once
 
 #include <memory>
@@ -12,46 +7,11 @@
 #include <unordered_map>
 #include <vector>
 
-#include "gpu/buffer_blocks.h"
+#include "models/animation_format.h"
 #include "models/controllers.h"
-#include "runtime/bytes.h"
+#include "models/vertex_animation.h"
 
 namespace models {
-
-// Marks and codes in the file
-namespace animation_format {
-constexpr std::uint32_t mark = 0x38AC5AA6, mark_with_vertices = 0x38AC5AA7, vertices_mark = 0x487AAC94,
-                        record_mark = 0xB3975AC3, spline_knots = 2;
-enum Channel : std::uint8_t {
-  POS_CHANNEL_TAG = 1,
-  ROT_CHANNEL_TAG = 2,
-  SCALE_CHANNEL_TAG = 3,
-  CHANNELS_END = 255
-};
-}  // namespace animation_format
-
-// An animation of a mesh's vertices. All frames are in one buffer, and each vertex also contains its position
-// in the next frame. Copies share the buffers, but each shows its own frame.
-class VertexAnimation3D {
- public:
-  VertexAnimation3D(runtime::ByteReader& file, gpu::ManagedContext3D& context,
-                    gpu::HardwareBufferBlockManager& blocks);
-
-  std::string node_name;
-  std::uint32_t node_name_hash = 0;
-  std::uint32_t num_frames = 0, num_verts_per_frame = 0, num_indices_per_frame = 0;
-  double frame_interval = 0, duration = 0;
-  std::shared_ptr<gpu::ManagedVertexBuffer> vbuff;
-  std::shared_ptr<gpu::BufferBlock> iblock;  // null if there are no indices
-
-  // Set by `update` for drawing: where the frame's indices begin, and the weights of each vertex's position
-  // in this frame and in the next one
-  std::size_t frame_offset_index = 0;
-  double src_factor = 1, dest_factor = 0;
-  void update(const core::SampleLocationInfo& loc);
-
-  static constexpr std::size_t VERTEX_SIZE = 40;
-};
 
 class AnimTrack {
  public:

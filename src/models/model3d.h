@@ -5,6 +5,7 @@
 #include <span>
 #include <unordered_map>
 
+#include "models/animation.h"
 #include "models/nodes.h"
 
 namespace models {

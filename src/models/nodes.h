@@ -9,11 +9,11 @@
 #include <vector>
 
 #include "gpu/buffer_blocks.h"
-#include "models/animation.h"
 #include "models/bezier_spline3d.h"
 #include "models/bounding_volumes.h"
 #include "models/controllers.h"
 #include "models/materials.h"
+#include "models/vertex_animation.h"
 
 namespace models {
 
