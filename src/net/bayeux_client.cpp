@@ -131,8 +131,11 @@ void BayeuxClient::sendTogether(const std::function<void()>& sendMessages) {
 }
 
 void BayeuxClient::handshake(Record props, Callback onReply) {
+  // Drops what is left of the previous session.
   scheduledStep_.cancel();
-  status_ = Status::disconnected;  // lets `sendHandshake` drop what is left of the previous session
+  transport_.abort();
+  advice_ = {};
+
   handshakeProps_ = runtime::share(std::move(props));
   onHandshakeReply_ = std::move(onReply);
   wasEstablished_ = false;
@@ -142,13 +145,7 @@ void BayeuxClient::handshake(Record props, Callback onReply) {
 // Logs in with the properties that were passed to `handshake`.
 void BayeuxClient::sendHandshake() {
   clientId_.clear();
-  clearSubscriptions();                          // the server forgets them with the previous session
-  const bool isFirstAttempt = isDisconnected();  // otherwise the session logs in again by itself
-  if (isFirstAttempt) {
-    transport_.abort();
-    advice_ = {};
-  }
-
+  clearSubscriptions();   // the server forgets them with the previous session
   holdsMessages_ = true;  // until the login has succeeded
   Record handshake = createMessage("/meta/handshake", *handshakeProps_, onHandshakeReply_);
   handshake["minimumVersion"] = "1.0";  // of the Bayeux protocol
