@@ -9,11 +9,10 @@
 #include "core/formats.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/login_keys.h"
-#include "lobby/rules/user_keys.h"
 #include "server/player.h"
 #include "server/rules.h"
 
-using lobby::LoginKey, lobby::UserKey;
+using lobby::LoginKey;
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText;
 
 namespace server {

@@ -1,6 +1,5 @@
 #include "server/first_clans.h"
 
-#include <algorithm>
 #include <map>
 #include <nlohmann/json.hpp>
 

@@ -10,7 +10,6 @@
 #include "lobby/rules/user_keys.h"
 #include "lobby/worldmap/places.h"
 #include "runtime/text.h"
-#include "server/counters.h"
 #include "server/duel_rewards.h"
 #include "server/explored_world.h"
 #include "server/operations.h"

@@ -1,7 +1,6 @@
 #include "server/player.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 #include <nlohmann/json.hpp>
 
@@ -32,7 +31,7 @@ static std::uint32_t coinsEarnedIn(const Record& user) {
 Player::Player(const Rules& rules, std::string id, Record saved, double unixTime)
     : id(std::move(id)),
       rules(rules),
-      now(unixTime - toNumber(member(member(saved, "user"), UserKey::REG_DATE))),  // since the registration
+      now(unixTime - toNumber(member(member(saved, "user"), UserKey::REG_DATE))),
       formerClan(toText(member(member(saved, "user"), UserKey::CLAN_TAG))),
       formerCoinsEarned(coinsEarnedIn(member(saved, "user"))),
       record(std::move(saved)) {  // after the members that read `saved`
