@@ -5,6 +5,7 @@
 #include "gui/developer_console.h"
 #include "lobby/battles/battle_cards.h"
 #include "lobby/battles/battle_host.h"
+#include "lobby/battles/battle_portraits.h"
 #include "lobby/battles/duels.h"
 #include "lobby/battles/dungeon_run.h"
 #include "lobby/battles/local_battles.h"
@@ -192,6 +193,26 @@ TEST_F(BattlesTest, battleEndsWhenAnotherLoginEndsTheSession) {
   const auto& sessionEndNotice = anna.client->dialogs.get<Dialog_FatalMsgBox>();
   EXPECT_TRUE(waitUntil([&] { return anna.client->frame.modalDialog() == &sessionEndNotice; }));
   EXPECT_FALSE(isInBattle(anna));
+}
+
+// Battles begin with default avatars if those of the players take longer than four seconds to load.
+TEST_F(BattlesTest, timeOnStandbyDoesNotCountAsWaitingForAvatars) {
+  const Connection stalledConnection(port.number);  // carries nothing unless `forwardData` is called
+  BattleData battle = battleAgainstComputer(BattleKind::PRACTICE, *anna.client->session);
+  battle.players[1].avatar = stalledConnection.address() + "/avatar.png";
+  bridge::Session moduleInput;
+  BattlePortraits portraits(*anna.client, battle, moduleInput);
+  bool areReady = false;
+  portraits.loadAvatars(/*on_ready=*/[&] { areReady = true; });
+
+  anna.startStandby();
+  runFrame(10s);
+  anna.endStandby();
+  wait(1s);
+  EXPECT_FALSE(areReady) << "the avatar may still arrive";
+
+  wait(4s);
+  EXPECT_TRUE(areReady) << "the default avatar should be used";
 }
 
 // If the search finds nobody, the game asks the server for a bot after 22 seconds at most. Here, the server

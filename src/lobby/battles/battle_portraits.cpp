@@ -35,11 +35,12 @@ void BattlePortraits::loadAvatars(std::function<void()> on_ready) {
   loadAvatar(data_.players[me], input_.my_avatar, /*mirrored=*/false);
   loadAvatar(data_.players[enemy], input_.enemy_avatar, /*mirrored=*/true);
 
-  constexpr double patience = 4000;  // milliseconds
-  const double deadline = client_.application.clock->milliseconds() + patience;
-  wait_ = client_.loop.enterFrame.add([this, deadline, on_ready = std::move(on_ready)] {
+  // A timer instead of the clock, since the time on standby doesn't count.
+  constexpr double longest_wait = 4000;  // milliseconds
+  patience_ = runtime::DelayedCall(client_.application.timers, longest_wait, /*call=*/{});
+  wait_ = client_.loop.enterFrame.add([this, on_ready = std::move(on_ready)] {
     const bool are_loaded = input_.my_avatar && input_.enemy_avatar;
-    const bool must_wait = !are_loaded && client_.application.clock->milliseconds() < deadline;
+    const bool must_wait = !are_loaded && patience_.pending();
     if (must_wait) return;
     if (!input_.my_avatar) useDefaultAvatar(input_.my_avatar);
     if (!input_.enemy_avatar) useDefaultAvatar(input_.enemy_avatar);

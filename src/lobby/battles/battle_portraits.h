@@ -9,6 +9,7 @@
 #include "lobby/battles/battle_data.h"
 #include "runtime/display_object.h"
 #include "runtime/signal.h"
+#include "runtime/timer.h"
 
 namespace lobby {
 
@@ -34,6 +35,7 @@ class BattlePortraits {
   bridge::Session& input_;
   std::vector<std::shared_ptr<runtime::DisplayObject>> avatars_;  // destroying them stops their loading
   runtime::Listener wait_;
+  runtime::DelayedCall patience_;  // pending as long as the battle waits for slow avatars
   std::shared_ptr<char> alive_ = std::make_shared<char>();  // expires with this object; callbacks check it
 };
 
