@@ -9,7 +9,6 @@
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_raid_results.h"
 #include "lobby/rewards.h"
-#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_raid.h"
 
 namespace lobby {

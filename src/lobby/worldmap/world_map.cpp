@@ -1,6 +1,5 @@
 #include "lobby/worldmap/world_map.h"
 
-#include <algorithm>
 #include <bitset>
 #include <cmath>
 
