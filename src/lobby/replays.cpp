@@ -21,18 +21,18 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::split, runt
 
 // Adds a card with its level to `grinds`, the card levels in the form that the battle module reads. See
 // `unwrap_grinds` for an example. `card` is null if the card is unknown.
-static void addCardLevel(Record& grinds, const InventorySKU* card, const std::string& id,
+static void addCardLevel(Record& grinds, const InventoryCardSKU* card, const std::string& id,
                          std::uint32_t level) {
-  if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(card)) {
-    Record corner_levels = Record::array();
-    for (const std::uint32_t corner : unit->default_corners) {
-      const bool can_grow = corner > 0;  // upgrades don't change a 0
-      corner_levels.push_back(can_grow ? level : 0);
-    }
-    grinds["units"][id] = std::move(corner_levels);
-  } else if (dynamic_cast<const InventorySpellCardSKU*>(card)) {
+  if (const auto* unit_kind = dynamic_cast<const InventoryUnitCardSKU*>(card)) {
+    InventoryUnitCard unit(*unit_kind);
+    unit.setLevel(level);
+    grinds["units"][id] = unit.corners_grind;
+    return;
+  }
+  const std::uint32_t category = card ? card->category() : CardCategoryType::SPECIAL;
+  if (category == CardCategoryType::SPELL) {
     grinds["spells"][id] = level;
-  } else if (dynamic_cast<const InventoryWeaponCardSKU*>(card)) {
+  } else if (category == CardCategoryType::WEAPON) {
     grinds["weapons"][id] = level;
   } else {
     grinds["special"][id] = level;
@@ -52,7 +52,7 @@ static Record unwrap_grinds(const AllItemsDatabase& items, const Record& packed)
     if (id.empty()) continue;  // such as the text after a last semicolon
     std::uint32_t level = 0;
     if (id_and_level.size() > 1) level = toUnsigned(Record(id_and_level[1]));
-    addCardLevel(grinds, items.find(id), id, level);
+    addCardLevel(grinds, items.find<InventoryCardSKU>(id), id, level);
   }
   return grinds;
 }

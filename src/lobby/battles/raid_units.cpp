@@ -4,6 +4,7 @@
 #include <array>
 
 #include "lobby/battles/battle_cards.h"
+#include "lobby/rules/inventory_item.h"
 #include "runtime/lists.h"
 
 namespace lobby {
@@ -78,12 +79,10 @@ static std::vector<Unit> unitsOf(const DeckPreset& deck, const AllItemsDatabase&
   for (const std::string& id : items.unit_cards) {
     const auto found = levels.find(id);
     const std::uint32_t level = found == levels.end() ? 0 : found->second;
-    Unit unit{.id = id, .strength = items.find<InventoryUnitCardSKU>(id)->default_corners};
-    for (std::uint32_t& corner : unit.strength) {
-      if (corner > 0) corner += level;  // a corner of 0 stays 0 at all levels
-    }
+    InventoryUnitCard card(*items.find<InventoryUnitCardSKU>(id));
+    card.setLevel(level);
     const std::uint32_t copies = deck.getCardsNumber(id);
-    units.insert(units.end(), copies, unit);
+    units.insert(units.end(), copies, Unit{.id = id, .strength = card.corners()});
   }
   return units;
 }

@@ -68,20 +68,19 @@ static std::optional<KindTexts> textsOfFusedCards(std::uint32_t subtier) {
 // black cards from golden ones.
 static std::optional<KindTexts> textsOf(const InventoryCardSKU& sku, const InventoryCard* item = nullptr) {
   if (sku.fused) return textsOfFusedCards(sku.subtier);
-  if (dynamic_cast<const InventoryUnitCardSKU*>(&sku)) {
-    return KindTexts{{"КАРТА БОЙЦА", "UNIT CARD"},
-                     {"Эта Карта Бойца станет доступной сразу же, когда вы перейдете в эту лигу!",
-                      "This Unit Card will become available immediately when you move to this league."}};
-  }
-  if (dynamic_cast<const InventorySpellCardSKU*>(&sku)) {
-    return KindTexts{{"КАРТА ЗАКЛЯТИЯ", "SPELL CARD"},
-                     {"Эта Карта Заклятия станет доступной сразу же, когда вы перейдете в эту лигу!",
-                      "This Spell Card will become available immediately when you move to this league."}};
-  }
-  if (dynamic_cast<const InventoryWeaponCardSKU*>(&sku)) {
-    return KindTexts{{"КАРТА ОРУЖИЯ", "WEAPON CARD"},
-                     {"Эта Карта Оружия станет доступной сразу же, когда вы перейдете в эту лигу!",
-                      "This Weapon Card will become available immediately when you move to this league."}};
+  switch (sku.category()) {
+    case CardCategoryType::UNIT:
+      return KindTexts{{"КАРТА БОЙЦА", "UNIT CARD"},
+                       {"Эта Карта Бойца станет доступной сразу же, когда вы перейдете в эту лигу!",
+                        "This Unit Card will become available immediately when you move to this league."}};
+    case CardCategoryType::SPELL:
+      return KindTexts{{"КАРТА ЗАКЛЯТИЯ", "SPELL CARD"},
+                       {"Эта Карта Заклятия станет доступной сразу же, когда вы перейдете в эту лигу!",
+                        "This Spell Card will become available immediately when you move to this league."}};
+    case CardCategoryType::WEAPON:
+      return KindTexts{{"КАРТА ОРУЖИЯ", "WEAPON CARD"},
+                       {"Эта Карта Оружия станет доступной сразу же, когда вы перейдете в эту лигу!",
+                        "This Weapon Card will become available immediately when you move to this league."}};
   }
 
   core::Text title("ЗОЛОТАЯ КАРТА", "GOLDEN CARD");

@@ -9,21 +9,16 @@
 
 namespace lobby {
 
-// Returns null if the card is no unit.
-static const InventoryUnitCardSKU* asUnit(const InventoryCardSKU& card) {
-  return dynamic_cast<const InventoryUnitCardSKU*>(&card);
-}
+static bool isUnit(const InventoryCardSKU& card) { return card.category() == CardCategoryType::UNIT; }
 
 const char* workshopOf(const InventoryCardSKU& card) {
-  const bool is_unit = asUnit(card);
-  return is_unit ? BuildingType::SMITH : BuildingType::ARSENAL;
+  return isUnit(card) ? BuildingType::SMITH : BuildingType::ARSENAL;
 }
 
 std::uint32_t supportCardMaxLevel(std::uint32_t tier) { return tier; }
 
 std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& card) {
-  const bool is_unit = asUnit(card);
-  if (!is_unit) return supportCardMaxLevel(card.tier);
+  if (!isUnit(card)) return supportCardMaxLevel(card.tier);
 
   const std::int32_t num_levels = variables.MAX_UNIT_CARD_LEVEL;
   const std::int32_t highest_level = num_levels - 1;  // levels count from 0
@@ -37,8 +32,8 @@ std::uint32_t altarMaxLevel(const ServerVariables& variables) {
 
 bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& card, std::uint32_t level,
                       std::optional<std::uint32_t> workshop_level) {
-  const bool has_levels = dynamic_cast<const InventoryElementalAffectedCardSKU*>(&card);
-  if (!has_levels) return false;      // it is a special card
+  const bool has_levels = card.category() != CardCategoryType::SPECIAL;
+  if (!has_levels) return false;
   if (!workshop_level) return false;  // the player hasn't built the workshop
 
   const std::uint32_t highest_tier = *workshop_level + 1;  // levels count from 0, tiers from 1
@@ -51,8 +46,7 @@ CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU
   CardUpgrade upgrade;
   upgrade.downgrade_chance = variables.CardDowngradeChance(card.tier, level);
   const bool is_possible = upgradeAvailable(variables, card, level, workshop_level);
-  const bool is_unit = asUnit(card);
-  if (is_unit) {
+  if (isUnit(card)) {
     upgrade.chance = variables.UnitCardUpgradeChance(level, card.fused);
     if (is_possible) upgrade.price = variables.UnitCardUpgradePrice(card.tier, card.subtier, level);
     if (card.tierless()) upgrade.catalysts = level + 1;  // other cards need one catalyst at all levels
@@ -71,7 +65,7 @@ std::uint32_t catalysedChance(const ServerVariables& variables, std::uint32_t ch
 }
 
 std::uint32_t raiseLimitPrice(const InventoryCardSKU& card) {
-  const bool is_fused_unit = asUnit(card) && card.fused;
+  const bool is_fused_unit = isUnit(card) && card.fused;
   if (!is_fused_unit) return card.tier;
 
   const std::uint32_t num_fusions = card.subtier;  // 1 for SUBTIER_FUSE1, 2 for SUBTIER_FUSE2
@@ -94,7 +88,7 @@ std::array<std::uint32_t, 3> clanWarPowers(const InventoryCardSKU& card, std::ui
   const std::uint32_t highest_tier = league + 1;
   if (card.tier > highest_tier) return {};
 
-  if (const InventoryUnitCardSKU* sku = asUnit(card)) {
+  if (const auto* sku = dynamic_cast<const InventoryUnitCardSKU*>(&card)) {
     InventoryUnitCard unit(*sku);
     unit.setLevel(level);
     const std::uint32_t copies = sku->limit + limit_bonus;  // as many as a deck can contain

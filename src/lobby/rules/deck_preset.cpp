@@ -1,7 +1,9 @@
 #include "lobby/rules/deck_preset.h"
 
+#include <algorithm>
+
 #include "lobby/rules/all_items_database.h"
-#include "runtime/lists.h"
+#include "lobby/rules/inventory_item.h"
 #include "runtime/log.h"
 #include "runtime/record.h"
 #include "runtime/text.h"
@@ -34,10 +36,10 @@ void DeckPreset::setAmount(const std::string& id, std::uint32_t amount) {
 }
 
 DeckPreset::Kind DeckPreset::kindOf(const std::string& id) const {
-  const InventorySKU* card = items_->find(id);
+  const auto* card = items_->find<InventoryCardSKU>(id);
   ASSERT(card, id.c_str());
-  if (dynamic_cast<const InventoryUnitCardSKU*>(card)) return Kind::unit;
-  if (dynamic_cast<const InventorySpecialCardSKU*>(card)) return Kind::special;
+  if (card->category() == CardCategoryType::UNIT) return Kind::unit;
+  if (card->category() == CardCategoryType::SPECIAL) return Kind::special;
   return Kind::support;
 }
 
@@ -84,24 +86,24 @@ void DeckPreset::reinit(std::string_view source) {
   *this = std::move(new_deck);
 }
 
-static bridge::CardKind battleKindOf(const InventorySKU* card) {
-  if (dynamic_cast<const InventoryUnitCardSKU*>(card)) return bridge::UNITS;
-  if (dynamic_cast<const InventorySpellCardSKU*>(card)) return bridge::SPELLS;
-  if (dynamic_cast<const InventoryWeaponCardSKU*>(card)) return bridge::WEAPONS;
+// `card` is null for cards that aren't in the catalogue.
+static bridge::CardKind battleKindOf(const InventoryCardSKU* card) {
+  const std::uint32_t category = card ? card->category() : CardCategoryType::SPECIAL;
+  if (category == CardCategoryType::UNIT) return bridge::UNITS;
+  if (category == CardCategoryType::SPELL) return bridge::SPELLS;
+  if (category == CardCategoryType::WEAPON) return bridge::WEAPONS;
   return bridge::SPECIALS;
 }
 
 // Returns what the level adds to each value of a card. Units have four values, other cards only the first.
-static bridge::Corners addedByLevel(const InventorySKU* card, std::uint32_t level) {
-  const int increase = static_cast<int>(level);
-  const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(card);
-  if (!unit) return {increase};
+static bridge::Corners addedByLevel(const InventoryCardSKU* card, std::uint32_t level) {
+  const auto* unit_kind = dynamic_cast<const InventoryUnitCardSKU*>(card);
+  if (!unit_kind) return {static_cast<int>(level)};
 
+  InventoryUnitCard unit(*unit_kind);
+  unit.setLevel(level);
   bridge::Corners increases{};
-  for (std::size_t i = 0; i < increases.size(); ++i) {
-    const bool is_raised = unit->default_corners[i] > 0;  // a corner of 0 stays 0 at all levels
-    if (is_raised) increases[i] = increase;
-  }
+  std::ranges::copy(unit.corners_grind, increases.begin());
   return increases;
 }
 
@@ -111,7 +113,7 @@ std::pair<bridge::CardCounts, bridge::Grinds> DeckPreset::extractGameplayForm(
   bridge::CardCounts card_counts;
   bridge::Grinds grinds;  // what upgrades have added to the cards' values
   for (const auto& [id, amount] : cards_) {
-    const InventorySKU* card = items_->find(id);
+    const auto* card = items_->find<InventoryCardSKU>(id);
     const bridge::CardKind kind = battleKindOf(card);
     card_counts[kind].push_back({id, static_cast<int>(amount)});
 

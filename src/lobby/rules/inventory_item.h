@@ -46,8 +46,9 @@ class InventoryCard : public ItemOf<InventoryItem, InventoryCardSKU> {
 class InventoryUnitCard : public ItemOf<InventoryCard, InventoryUnitCardSKU> {
  public:
   using ItemOf::ItemOf;
-  void setLevel(std::uint32_t level) override;  // also raises all corners that aren't 0 by default
-  std::uint32_t cornersPower() const;
+  void setLevel(std::uint32_t level) override;   // also raises all corners that aren't 0 by default
+  std::array<std::uint32_t, 4> corners() const;  // with what the level adds
+  std::uint32_t cornersPower() const;            // the sum of the corners
   double rankValue() const override;
 
   std::array<std::uint32_t, 4> corners_grind{};  // what the level adds to each corner

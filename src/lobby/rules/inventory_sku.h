@@ -4,11 +4,15 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "core/language.h"
+#include "lobby/rules/enums.h"
 
 namespace lobby {
+
+class InventoryCard;
 
 struct InventorySKU {
   static constexpr std::uint32_t none = ~0u;
@@ -24,6 +28,8 @@ struct InventorySKU {
 // Cards
 struct InventoryCardSKU : InventorySKU {
   using InventorySKU::InventorySKU;
+  virtual std::uint32_t category() const = 0;                  // a CardCategoryType
+  virtual std::unique_ptr<InventoryCard> newCard() const = 0;  // has the lowest level
   bool tierless() const { return tier == 0; }
 
   std::uint32_t tier = 0;     // 1 to 5; 0 for tierless cards
@@ -39,6 +45,9 @@ struct InventoryElementalAffectedCardSKU : InventoryCardSKU {
 
 struct InventoryUnitCardSKU : InventoryElementalAffectedCardSKU {
   using InventoryElementalAffectedCardSKU::InventoryElementalAffectedCardSKU;
+  std::uint32_t category() const override { return CardCategoryType::UNIT; }
+  std::unique_ptr<InventoryCard> newCard() const override;
+
   std::array<std::uint32_t, 4> default_corners{};  // top, right, bottom, left; upgrades don't change a 0
   std::string fused_skill_name, fused_skill_desc;
   std::string fused_skill_icon() const { return id + "_skill"; }
@@ -47,16 +56,24 @@ struct InventoryUnitCardSKU : InventoryElementalAffectedCardSKU {
 
 struct InventoryWeaponCardSKU : InventoryElementalAffectedCardSKU {
   using InventoryElementalAffectedCardSKU::InventoryElementalAffectedCardSKU;
+  std::uint32_t category() const override { return CardCategoryType::WEAPON; }
+  std::unique_ptr<InventoryCard> newCard() const override;
+
   std::uint32_t power = 0;
 };
 
 struct InventorySpellCardSKU : InventoryElementalAffectedCardSKU {
   using InventoryElementalAffectedCardSKU::InventoryElementalAffectedCardSKU;
+  std::uint32_t category() const override { return CardCategoryType::SPELL; }
+  std::unique_ptr<InventoryCard> newCard() const override;
+
   std::uint32_t spell_power = 0;
 };
 
 struct InventorySpecialCardSKU : InventoryCardSKU {
   using InventoryCardSKU::InventoryCardSKU;
+  std::uint32_t category() const override { return CardCategoryType::SPECIAL; }
+  std::unique_ptr<InventoryCard> newCard() const override;
 };
 
 // Other kinds with special icons
