@@ -6,7 +6,6 @@
 #include "lobby/dialogs/dialog_events.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_riddle.h"
-#include "lobby/events/event_cards.h"
 #include "lobby/events/goblins.h"
 #include "lobby/rewards.h"
 #include "lobby/screens/screen_warlock_event.h"
@@ -117,7 +116,7 @@ TEST_F(EventsTest, anotherGoblinAppearsEveryHour) {
   const auto goblin = Goblins(client()).chooseGoblin(mapWithOneEmptyCell(/*exploredCells=*/25));
   ASSERT_TRUE(goblin);
   constexpr int elements = 4;
-  EXPECT_EQ(goblin->element, currentHour(*client().session) % elements);
+  EXPECT_EQ(goblin->element, client().session->currentHour() % elements);
 }
 
 TEST_F(EventsTest, noGoblinAppearsBeforeThePlayersNextAttempt) {

@@ -1,5 +1,6 @@
 #include "lobby/data/game_session.h"
 
+#include <cmath>
 #include <limits>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
@@ -170,6 +171,12 @@ double GameSession::serverTime() const {
   const double registration_date = user.registrationDate().value_or(0);
   const double since_registration = clock.now() * 1000;  // the player's game clock starts at the registration
   return registration_date + since_registration;
+}
+
+std::uint32_t GameSession::currentHour() const {
+  constexpr double milliseconds_per_hour = 3600e3;
+  const double hours = serverTime() / milliseconds_per_hour;
+  return static_cast<std::uint32_t>(std::floor(hours));
 }
 
 bool GameSession::updateQuest(const Record& quest_update) {

@@ -55,7 +55,8 @@ class GameSession {
   PlayerNews& news;  // notified of the player's gains
   runtime::Log& log;
   const runtime::Clock& device;
-  double serverTime() const;  // Unix time in milliseconds; the device's clock may be wrong
+  double serverTime() const;          // Unix time in milliseconds; the device's clock may be wrong
+  std::uint32_t currentHour() const;  // the number of whole hours since 1970, by the server's clock
 
   // The login's data; include login_data.h to read them
   const std::unique_ptr<LoginData> login;

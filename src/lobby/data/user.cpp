@@ -1,19 +1,20 @@
-// Reads the player's record and public profile
 #include "lobby/data/user.h"
 
 #include <algorithm>
+#include <limits>
 #include <nlohmann/json.hpp>
 
 #include "core/fields.h"
 #include "lobby/data/game_session.h"
 #include "lobby/data/records.h"
+#include "lobby/rules/achievements_set.h"
 #include "lobby/rules/all_items_database.h"
+#include "lobby/rules/card_rules.h"
 #include "lobby/rules/enums.h"
-#include "lobby/rules/resources.h"
 #include "lobby/rules/server_variables.h"
 #include "lobby/rules/user_keys.h"
 #include "platform/login_platform.h"
-#include "runtime/lists.h"
+#include "platform/static_config.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -51,11 +52,13 @@ std::string User::UIDFromQVUID(std::string_view qvuid) {
 }
 
 User::User(const GameSession& session)
-    : session_(&session),
-      balances_(resources.size()),
-      deck_presets_{DeckPreset(session.items), DeckPreset(session.items), DeckPreset(session.items)} {}
+    : ResourceOwner(session.news), ItemOwner(session), DeckOwner(session.items) {}
 
-void User::extractFlags(const Record& data) { flags_ = unsignedIn(data, UserKey::FLAGS); }
+void User::extractFlags(const Record& data) {
+  constexpr std::uint32_t donator = 1 << 2;
+  flags_ = unsignedIn(data, UserKey::FLAGS);
+  setDonator(flags_ & donator);
+}
 
 void User::init(std::string qvuid, const Record& data, Faults& faults) {
   qvuid_ = std::move(qvuid);
@@ -76,7 +79,7 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   faults.addIfThrows("user, stats", [&] { core::readFields(stats, statistics, player_stats_fields); });
   if (league_ > LeagueType::TOP_LEAGUE) faults.add("user, league", "there is none of that number");
   loadInventory(member(data, UserKey::INV_ITEMS), faults);
-  readDecks(data, faults);
+  readDecks(data, faults, session().log);
 }
 
 void User::readNumbers(const Record& data, Faults& faults) {
@@ -96,23 +99,6 @@ void User::readNumbers(const Record& data, Faults& faults) {
   read(UserKey::RAID_TRIALS, raid_trials_);
 }
 
-// Reads how much the player has of each resource, and how much was ever earned.
-void User::readResources(const Record& data, Faults& faults) {
-  const Record& statistics = member(data, UserKey::STATS);
-  for (const Resource& resource : resources) {
-    faults.addIfThrows("user", [&] {
-      Balance owned;
-      owned.earned = unsignedIn(data, resource.free_key);  // "free" stands for: not bought with money
-      if (resource.bought_key) owned.bought = unsignedIn(data, resource.bought_key);
-      balance(resource.name) = owned;
-    });
-
-    std::uint32_t* ever_earned = resource.earnedIn(stats);
-    if (!ever_earned) continue;  // isn't counted for this resource
-    faults.addIfThrows("user, stats", [&] { *ever_earned = unsignedIn(statistics, resource.earned->name); });
-  }
-}
-
 void User::readTimes(const Record& data) {
   reg_date_ms_ = numberIn(data, UserKey::REG_DATE);
   last_login_ms_ = reg_date_ms_;
@@ -126,165 +112,12 @@ void User::readTimes(const Record& data) {
   raid_trials_reset_time_ = secondsFromMs(data, UserKey::RAID_TRIALS_RESET_MS);
 }
 
-// Returns the deck without cards that aren't in the catalogue. Decks are texts such as
-// "c_red_monk:2;d_red_arrow:1".
-static std::string withoutUnknownCards(const std::string& deck, const GameSession& session) {
-  std::vector<std::string> known_entries;
-  for (const std::string& entry : runtime::split(deck, ";")) {
-    const std::size_t colon = entry.find(':');
-    const bool is_malformed = colon == std::string::npos;
-    if (is_malformed) {
-      known_entries.push_back(entry);  // stays, so that reading the deck reports it
-      continue;
-    }
-    const std::string id = entry.substr(0, colon);
-    const bool is_known = session.items.find<InventoryCardSKU>(id);
-    if (is_known) {
-      known_entries.push_back(entry);
-    } else {
-      session.log.once("a deck holds an unknown card: " + entry);
-    }
-  }
-  return runtime::join(known_entries, ";");
-}
-
-// Reads the player's three decks, and which of them is selected.
-void User::readDecks(const Record& data, Faults& faults) {
-  for (std::uint32_t i = 0; i < num_decks; ++i) {
-    const std::string key = "deck" + std::to_string(i + 1);
-    const Record& deck = member(data, key);
-    if (!deck.is_string()) continue;
-    faults.addIfThrows("user, " + key, [&] {
-      const std::string known_cards = withoutUnknownCards(runtime::toText(deck), *session_);
-      deck_presets_[i].deserialize(known_cards);
-    });
-  }
-  faults.addIfThrows("user, curr_deck_preset",
-                     [&] { switchCurrentDeck(unsignedIn(data, UserKey::CURR_DECK_PRESET)); });
-}
-
-// Reads the player's items, which may be missing in the record, and adds those that everybody owns.
-void User::loadInventory(const Record& inv_items, Faults& faults) {
-  const auto is_object_or_missing = [](const Record& value) { return value.is_null() || value.is_object(); };
-  const Record& items = member(inv_items, "items");
-  const bool is_valid = is_object_or_missing(inv_items) && is_object_or_missing(items);
-  if (!is_valid) {
-    faults.add("user, inv_items", "of the wrong type");
-  } else if (items.is_object()) {
-    loadItems(items, faults);
-  }
-  addDefaultItems();
-}
-
-void User::loadItems(const Record& items, Faults& faults) {
-  for (const auto& item : items.items()) {
-    const std::string& id = item.key();
-    const InventorySKU* kind = session_->items.find(id);
-    if (kind) {
-      faults.addIfThrows("user, inv_items, " + id, [&] { loadItem(*kind, item.value()); });
-    } else {
-      session_->log.once("loadInventory: unknown item '" + id + "' found");
-    }
-  }
-}
-
-// Adds what every player owns, unless the record contained it.
-void User::addDefaultItems() {
-  const Record new_entry = {{ItemKey::AMOUNT, 1}};
-  for (const std::string& id : session_->items.default_cards) {
-    const bool is_owned = inventoryCard(id);
-    if (!is_owned) loadItem(*session_->items.find(id), new_entry);
-  }
-  const bool has_castle = inventory_.contains(BuildingType::CASTLE);
-  if (!has_castle) loadItem(*session_->items.find(BuildingType::CASTLE), new_entry);
-}
-
-// Returns a time in an item's entry. Not set if nothing is pending, for which the entry contains 0.
-static std::optional<double> pendingTimeIn(const Record& entry, const char* key) {
-  const double seconds = numberIn(entry, key).value_or(0);
-  const bool is_pending = seconds > 0;
-  if (!is_pending) return {};
-  return seconds;
-}
-
-static std::unique_ptr<InventoryBuilding> readBuilding(const InventoryBuildingSKU& kind, std::uint32_t level,
-                                                       const Record& entry,
-                                                       const ServerVariables& variables) {
-  std::unique_ptr<InventoryBuilding> building;
-  const bool is_mine = !member(entry, ItemKey::TIMER_END).is_null();  // other buildings have no such time
-  if (is_mine) {
-    const unsigned num_levels = variables.buildingRows(kind.id);  // determines the number of slots for miners
-    auto mine = std::make_unique<InventoryBuildingMine>(kind, level, num_levels);
-    mine->regen_end_time = pendingTimeIn(entry, ItemKey::TIMER_END);
-    building = std::move(mine);
-  } else {
-    building = std::make_unique<InventoryBuilding>(kind, level);
-  }
-  building->upgrade_end_time = pendingTimeIn(entry, ItemKey::UPGRADE_END);
-  return building;
-}
-
-static std::unique_ptr<InventoryTrophy> readTrophy(const InventoryTrophySKU& kind, const Record& entry) {
-  auto chest = std::make_unique<InventoryTrophy>(kind);
-  chest->chest_type = textIn(entry, ItemKey::CHEST).value_or("");
-  chest->content_type = textIn(entry, ItemKey::CONTENT).value_or("");
-  chest->content_amount = unsignedIn(entry, ItemKey::CONTENT_AMOUNT);
-  chest->timer_end_time = numberIn(entry, ItemKey::TIMER_END);
-  return chest;
-}
-
-// Adds a card, whose class depends on its kind.
-InventoryCard& User::putNewCardOfAnyKind(const InventoryCardSKU& kind) {
-  if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&kind)) {
-    return putNewCard<InventoryUnitCard>(*unit);
-  }
-  if (const auto* weapon = dynamic_cast<const InventoryWeaponCardSKU*>(&kind)) {
-    return putNewCard<InventoryWeaponCard>(*weapon);
-  }
-  if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind)) {
-    return putNewCard<InventorySpellCard>(*spell);
-  }
-  const auto& special = dynamic_cast<const InventorySpecialCardSKU&>(kind);
-  return putNewCard<InventorySpecialCard>(special);
-}
-
-// Adds an item that the player owns. `entry` is its entry in the player's record.
-void User::loadItem(const InventorySKU& kind, const Record& entry) {
-  const std::uint32_t amount = unsignedIn(entry, ItemKey::AMOUNT);
-  const std::uint32_t level = unsignedIn(entry, ItemKey::LEVEL);
-  ASSERT(amount > 0, "the amount isn't above 0");
-
-  if (const auto* card = dynamic_cast<const InventoryCardSKU*>(&kind)) {
-    loadCard(*card, amount, level, entry);
-    return;
-  }
-
-  std::unique_ptr<InventoryItem> item;
-  if (const auto* building = dynamic_cast<const InventoryBuildingSKU*>(&kind)) {
-    item = readBuilding(*building, level, entry, session_->server_vars);
-  } else if (const auto* trophy = dynamic_cast<const InventoryTrophySKU*>(&kind)) {
-    item = readTrophy(*trophy, entry);
-  } else {
-    item = std::make_unique<InventoryItem>(kind);
-  }
-  item->amount = amount;
-  putGenericItem(std::move(item));
-}
-
-// Adds a card that the player owns. `entry` is its entry in the player's record.
-void User::loadCard(const InventoryCardSKU& kind, std::uint32_t amount, std::uint32_t level,
-                    const Record& entry) {
-  InventoryCard& card = putNewCardOfAnyKind(kind);
-  if (auto* unit = dynamic_cast<InventoryUnitCard*>(&card)) {
-    unit->fused_skill_level = unsignedIn(entry, ItemKey::SKILL);
-  }
-  if (auto* special = dynamic_cast<InventorySpecialCard*>(&card)) {
-    special->black = level > 0;  // special cards have no levels, so the field marks black ones
-  } else {
-    card.setLevel(level);
-  }
-  card.limit_bonus = unsignedIn(entry, ItemKey::LIMIT_BONUS);
-  card.amount = amount;
+// Moves into `newer` what has to stay of this player, and then replaces this player by `newer`.
+void User::renew(User&& newer) {
+  newer.achmask_ = achmask_;
+  newer.takeOverItems(*this);
+  newer.keepUnsavedChanges(*this, newer);
+  *this = std::move(newer);
 }
 
 void User::initPersonalData(const Record& personal_data) {
@@ -308,5 +141,78 @@ void User::updatePersonalDataNickname(const std::string& name) {
 
 void User::banChatUser(const std::string& qvuid) { chat_banlist_.push_back(qvuid); }
 void User::unbanChatUser(const std::string& qvuid) { std::erase(chat_banlist_, qvuid); }
+
+// Income and rank
+
+std::int32_t User::modifySoftCurrencyGain(std::int32_t gain) const {
+  if (gain <= 0) return gain;  // a loss isn't changed
+  const auto reward = static_cast<std::uint32_t>(gain);
+  const ServerVariables& variables = session().server_vars;
+  const std::uint32_t coins = variables.earnedCoins(reward, militaryRank(), vipAccountActive());
+  constexpr std::uint32_t largest = std::numeric_limits<std::int32_t>::max();
+  return static_cast<std::int32_t>(std::min(coins, largest));
+}
+
+std::uint32_t User::withBonuses(std::string_view resource, std::uint32_t amount) const {
+  if (resource != ResourceType::COINS) return amount;
+  const auto coins = static_cast<std::int32_t>(amount);
+  return static_cast<std::uint32_t>(modifySoftCurrencyGain(coins));
+}
+
+std::uint32_t User::militaryRank() const {
+  constexpr std::uint32_t highest_rank = MilitaryRankType::NUM_RANKS - 1;
+  // With each new rank, the player gets one more item of this kind.
+  const std::uint32_t rank = amountOf(platform::StaticConfig::MILITARY_RANK_ID);
+  return std::min(rank, highest_rank);
+}
+
+void User::adjustRating(std::uint32_t rating) {
+  rating_ = rating;
+  session().news.onRatingChanged(rating_, league_);
+}
+
+void User::adjustLeague(std::uint32_t league) {
+  ASSERT(league < LeagueType::NUM_LEAGUES, std::to_string(league).c_str());
+  league_ = league;
+  const bool is_first_league = league == LeagueType::NOVICES;
+  if (!is_first_league) session().news.onLeagueEntered(league);  // all players start in the first league
+}
+
+std::array<std::uint32_t, 3> User::evalClanWarPowers() const {
+  std::array<std::uint32_t, 3> powers{};  // units, spells, weapons
+  for (const auto& [id, card] : cards()) {
+    const auto powers_of_card = clanWarPowers(card->sku(), card->level, card->limit_bonus, league_);
+    for (std::size_t i = 0; i < powers.size(); ++i) powers[i] += powers_of_card[i];
+  }
+  return powers;
+}
+
+// Cards and trophies
+
+bool User::decreaseCardAmount(const std::string& id) {
+  const auto* special_card = dynamic_cast<const InventorySpecialCard*>(inventoryCard(id));
+  const bool is_last_copy = special_card && special_card->amount == 1;
+  if (is_last_copy) removeFromDecks(id);  // decks must not contain special cards that the player doesn't own
+  return removeCopy(id);
+}
+
+void User::putTrophy(std::unique_ptr<InventoryTrophy> trophy) {
+  const std::string& id = trophy->sku().id;  // the slot of the warehouse, such as "tr_1"
+  ASSERT(!inventory().contains(id), id.c_str());
+  putGenericItem(std::move(trophy));
+  ++stats.trophies_got;
+}
+
+bool User::hasUnreceivedAchievements() const {
+  for (std::uint32_t bit = 0; bit < AchievementsSet::ACHIEVEMENTS_NUM; ++bit) {
+    const std::uint32_t mask_of_achievement = 1u << bit;
+    const bool is_earned = achmask_ & mask_of_achievement;
+    if (!is_earned) continue;
+    // Players own an item for each reward that they have collected.
+    const bool is_collected = inventoryGenericItem(AchievementsSet::rewardOf(bit));
+    if (!is_collected) return true;
+  }
+  return false;
+}
 
 }  // namespace lobby

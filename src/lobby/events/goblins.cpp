@@ -8,7 +8,6 @@
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_events.h"
-#include "lobby/events/event_cards.h"
 #include "lobby/rewards.h"
 
 namespace lobby {
@@ -93,7 +92,7 @@ std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t>
   const std::uint32_t word = empty_cells[rng_.Exclusive(num_cells)];
   CustomObject goblin;
   goblin.cell = {static_cast<int>(CellWord::x(word)), static_cast<int>(CellWord::y(word))};
-  goblin.element = elements[currentHour(session) % elements.size()];  // a different one every hour
+  goblin.element = elements[session.currentHour() % elements.size()];  // a different one every hour
   return goblin;
 }
 
@@ -103,7 +102,7 @@ std::vector<std::uint32_t> Goblins::elementsWithPrizes() const {
   const auto& cards_by_element = session.items.goblin_cards_by_element;
   std::vector<std::uint32_t> elements;
   for (std::uint32_t element = 0; element < cards_by_element.size(); ++element) {
-    const ItemIds missing = missingCards(session.user, cards_by_element[element]);
+    const ItemIds missing = session.user.missingCards(cards_by_element[element]);
     if (!missing.empty()) elements.push_back(element);
   }
   return elements;
@@ -177,7 +176,7 @@ void Goblins::showVerdict(bool correct, std::function<void()> on_closed) {
 // Requests the prize for the correct answer, and shows the verdict and then the prize.
 void Goblins::collectPrize(std::uint32_t element) {
   const GameSession& session = *client_.session;
-  ItemIds cards = missingCards(session.user, session.items.goblin_cards_by_element[element]);
+  ItemIds cards = session.user.missingCards(session.items.goblin_cards_by_element[element]);
   if (cards.size() > 1) cards.resize(1);  // the first one is the prize
 
   const auto is_verdict_shown = std::make_shared<bool>(false);

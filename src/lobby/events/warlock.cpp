@@ -4,7 +4,6 @@
 
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
-#include "lobby/events/event_cards.h"
 #include "lobby/rewards.h"
 #include "lobby/screens/screen_warlock_event.h"
 
@@ -24,10 +23,10 @@ std::string Warlock::findOfferedCard() const {
   GameSession& session = *client_.session;
   const WeeklyEvent* event = session.active_weeklyevent();
   const bool is_here = event && event->type == WeeklyEventType::WARLOCK;
-  const ItemIds cards = missingCards(session.user, session.items.warlock_cards);
+  const ItemIds cards = session.user.missingCards(session.items.warlock_cards);
   if (!is_here || cards.empty()) return "";
 
-  runtime::PRNG random(/*seed=*/currentHour(session));  // draws the same card during the whole hour
+  runtime::PRNG random(/*seed=*/session.currentHour());  // draws the same card during the whole hour
   const std::size_t index = random.nextUnsignedInt() % cards.size();
   return cards[index];
 }

@@ -1,0 +1,90 @@
+// Fusing: the recipes of units that are made of two other cards
+#include "lobby/data/game_session.h"
+#include "lobby/data/user.h"
+#include "lobby/rules/all_items_database.h"
+#include "lobby/rules/enums.h"
+#include "lobby/rules/server_variables.h"
+#include "runtime/lists.h"
+
+namespace lobby {
+
+static bool canLabFuse(const ServerVariables& variables, std::uint32_t lab_level, std::uint32_t tier) {
+  const std::int32_t highest_tier = variables.buildingValue(BuildingType::ALCHEMYLAB, lab_level);
+  return static_cast<std::int32_t>(tier) <= highest_tier;
+}
+
+// The level of the laboratory that a recipe shows: the lowest one that can fuse the tier. If there is none,
+// the recipe shows the player's own laboratory, greyed out.
+static std::uint32_t labLevelInRecipe(const ServerVariables& variables, const InventoryBuilding* lab,
+                                      std::uint32_t tier) {
+  const std::uint32_t num_levels = variables.buildingRows(BuildingType::ALCHEMYLAB);
+  for (std::uint32_t level = 0; level < num_levels; ++level) {
+    if (canLabFuse(variables, level, tier)) return level;
+  }
+  if (lab) return lab->level();
+  return num_levels;  // without a laboratory, the level after the highest one
+}
+
+// Sets whether the player owns enough copies of the recipe's special card. `owned` is null if there are none.
+static void checkSpecialCard(User::FuseRecipe& recipe, const InventorySpecialCard* owned) {
+  const bool is_black = owned && owned->black;
+  if (is_black) {
+    recipe.has_special = true;  // a black card isn't used up, so one copy is enough
+    return;
+  }
+  const std::uint32_t copies = owned ? owned->amount : 0;
+  recipe.specials_owned = copies;
+  recipe.has_special = copies >= recipe.special_amount;
+}
+
+std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku) const {
+  const ServerVariables& variables = session().server_vars;
+  const auto found = variables.fusing_recipes.find(sku.id);
+  if (found == variables.fusing_recipes.end()) return {};
+  FuseRecipe recipe{};
+  recipe.base = found->second[0];     // the id of a unit
+  recipe.special = found->second[1];  // the id of a special card
+
+  // The higher the tier, the higher the level that the base unit needs: 0 for tier 1, 1 for tier 2 and so on.
+  recipe.base_level = sku.tier > 0 ? sku.tier - 1 : 0;
+  const InventoryCard* base = inventoryCard(recipe.base);
+  recipe.has_base = base && base->level >= recipe.base_level;
+
+  // A fusion uses up one special card for each tier. Units that are fused for the second time need more.
+  recipe.special_amount = sku.tier;
+  const bool is_second_fusion = sku.subtier > CardSubtierType::SUBTIER_FUSE1;
+  if (is_second_fusion) recipe.special_amount = sku.tier * variables.FUSE2_RESOURCES_MOD;
+  const InventoryCard* special = inventoryCard(recipe.special);
+  checkSpecialCard(recipe, dynamic_cast<const InventorySpecialCard*>(special));
+
+  // The laboratory's level determines the highest tier that it can fuse.
+  const InventoryBuilding* lab = inventoryBuilding(BuildingType::ALCHEMYLAB);
+  recipe.has_lab = lab && canLabFuse(variables, lab->level(), sku.tier);
+  recipe.lab_level = labLevelInRecipe(variables, lab, sku.tier);
+  return recipe;
+}
+
+bool User::fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const {
+  const std::optional<FuseRecipe> recipe = fuseRecipe(sku);
+  if (!recipe) return false;
+  return recipe->has_base && recipe->has_special && recipe->has_lab;
+}
+
+bool User::hasAnyFuseRecipesApplicable() const {
+  const auto can_be_fused = [&](const std::string& id) {
+    const bool is_owned = inventoryCard(id);
+    if (is_owned) return false;
+    const auto* unit = session().items.find<InventoryUnitCardSKU>(id);
+    return fuseRecipeApplicable(*unit);
+  };
+  for (const std::string& id : session().items.fuse1_cards) {
+    if (can_be_fused(id)) return true;
+  }
+  for (const std::string& id : session().items.fuse2_cards) {
+    const bool is_recipe_known = runtime::holds(fuse2_recipes_, id);  // players have to find these recipes
+    if (is_recipe_known && can_be_fused(id)) return true;
+  }
+  return false;
+}
+
+}  // namespace lobby
