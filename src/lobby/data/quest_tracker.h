@@ -11,19 +11,19 @@
 namespace lobby {
 
 // The server counts the progress and sends it with its answers.
-struct QuestTracker : DailyQuest {
+struct QuestTracker {
   QuestTracker(std::string id, const runtime::Record& entry);  // reads its entry in the session record
 
   std::string id;
-  std::int32_t progress = 0;  // CONSUMED once its reward has been collected
+  std::int32_t progress = 0;  // DailyQuest::CONSUMED once its reward has been collected
   std::uint32_t threshold = 0;
   std::uint32_t hardcurrency_reward = 0, softcurrency_reward = 0, catalysts_reward = 0;
   std::uint32_t rating_reward = 0;
   std::optional<std::string> depends_on;  // the quest whose reward must be collected first
 
   bool complete() const { return progress >= 0 && static_cast<std::uint32_t>(progress) >= threshold; }
-  bool consumed() const { return progress == CONSUMED; }
-  void consume() { progress = CONSUMED; }
+  bool consumed() const { return progress == DailyQuest::CONSUMED; }
+  void consume() { progress = DailyQuest::CONSUMED; }
   void reset() { progress = 0; }
 
   bool operator==(const QuestTracker&) const = default;

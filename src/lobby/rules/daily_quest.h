@@ -37,8 +37,6 @@ struct DailyQuest {
 
   // Replaces the progress once the reward has been collected
   static constexpr std::int32_t CONSUMED = std::numeric_limits<std::int32_t>::max();
-
-  bool operator==(const DailyQuest&) const = default;
 };
 
 }  // namespace lobby
