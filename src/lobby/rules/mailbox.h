@@ -1,38 +1,15 @@
-// The player's mail. The server writes it; its type determines its text and what the player can do.
+// The player's mail, which the server sends as a packed list.
 #pragma once
 
 #include <cstdint>
 #include <optional>
-#include <string>
 #include <string_view>
 #include <vector>
 
-#include "core/language.h"
+#include "lobby/rules/received_mail.h"
 #include "runtime/log.h"
-#include "runtime/record.h"
 
 namespace lobby {
-
-struct ReceivedMail {
-  struct Resource {
-    std::string type;  // a ResourceType
-    std::uint32_t amount = 0;
-  };
-
-  std::string id, type;
-  double time_sent_ms = 0;  // Unix time
-  std::string sender_qvuid, sender_name;
-  std::string sender_avatar_url;     // for mail from a clan, the code of the clan's logo
-  runtime::RecordPtr attachment;     // the values that the text mentions; null if it has none
-  std::optional<Resource> resource;  // a reward for accepting the mail
-  bool deleted = false;              // shown in grey until the mailbox is opened again
-  bool accepted = false;             // it was deleted because the player accepted it
-
-  std::uint32_t flags() const;  // Mailbox::Flag bits; 0 if the type is unknown
-  std::string_view subject(const core::Language& language) const;
-  // Returns the text, which may contain values from the attachment.
-  std::string body(const core::Language& language) const;
-};
 
 struct Mailbox {
   enum Flag : std::uint32_t {
