@@ -5,9 +5,11 @@
 #include <deque>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 
+#include "lobby/shop/credited_goods.h"
 #include "net/bayeux_server_backend.h"
 #include "platform/inapp_purchase.h"
 #include "runtime/record.h"
@@ -16,7 +18,6 @@ namespace lobby {
 
 class Client;
 class GameSession;
-struct InventoryUnitCardSKU;
 
 // For things that the player has already paid for: repeats the request every 2 s until there is an answer,
 // while the session lasts.
@@ -37,12 +38,11 @@ class StorePurchases {
   // reported the outcome. If the device's store doesn't report cancelled purchases, input isn't blocked, and
   // the next purchase ends the previous one.
   void inappPurchase(const platform::InappSKU& sku, ResultCallback on_result);
-  using Initiate = std::function<void(std::function<void(bool credited)> done)>;
   // For anything that isn't a purchase but is credited like one, such as a watched video. `initiate_txn_fn`
   // starts it, and calls done(true) if the server will credit something.
-  void modalPollPendingTransactions(ResultCallback on_result, const Initiate& initiate_txn_fn) {
-    runPurchase(initiate_txn_fn, std::move(on_result));
-  }
+  using StoreCallback = std::function<void(bool credited)>;
+  using Initiate = std::function<void(StoreCallback done)>;
+  void modalPollPendingTransactions(ResultCallback on_result, const Initiate& initiate_txn_fn);
 
   // Adds the items at once, confirms their arrival to the server, and shows them one after another. If the
   // server has more transactions, they follow.
@@ -53,40 +53,28 @@ class StorePurchases {
 
  private:
   class Purchase;
-  // `credited` is false if nothing was bought.
-  using StoreCallback = std::function<void(bool credited)>;
-  void runPurchase(const Initiate& begin, ResultCallback on_result);
   void orderAndOpenStore(const platform::InappSKU& sku, StoreCallback on_closed);
   void openStore(const platform::InappSKU& sku, const runtime::Record& order, StoreCallback on_closed);
   platform::InappPurchaseAttachment attachmentFor(const platform::InappSKU& sku,
                                                   const runtime::Record& order) const;
 
-  void forgetPreviousSession();
-  bool apply(const runtime::Record& txn);
-  void addItems(const runtime::Record& txn);
-  void addEmeraldPackage(const runtime::Record& txn);
-  void addStarterPack(const runtime::Record& txn);
-  void addVideoRewards(const runtime::Record& txn);
-  void addGift(const runtime::Record& txn);
+  std::optional<CreditedGoods> apply(const runtime::Record& txn);
   void confirm(const std::string& id);
+  void show(const CreditedGoods& goods, const Callback& on_close);
+  void showNext(const Callback& on_close);
   void showQueueWhenFree();
 
-  void show(const runtime::RecordPtr& txn, const Callback& on_close);
-  void showNext(const Callback& on_close);
-  void checkStarterpack(const runtime::Record& txn, const Callback& next);
-  void checkLotteryTickets(const runtime::Record& txn, const Callback& next);
-  void checkEmeraldPackage(const runtime::Record& txn, const Callback& next);
-  void showGift(const runtime::Record& txn, const Callback& next);
-  void showGiftCard(const runtime::Record& txn, const InventoryUnitCardSKU& card, const Callback& next);
-  void checkRewardedVideo(const runtime::Record& txn, const Callback& next, std::size_t first_reward = 0);
-  void checkRaidTrials(const runtime::Record& txn, const Callback& next);
+  // What the server has credited since the login
+  struct Deliveries {
+    std::weak_ptr<GameSession> session;
+    std::set<std::string> ids = {};        // of the transactions
+    std::deque<CreditedGoods> queue = {};  // goods that the player has received, but not seen yet
+    bool is_showing = false;
+  };
 
   Client& client_;
-  std::shared_ptr<Purchase> purchase_;         // null if there is no purchase
-  std::weak_ptr<GameSession> session_;         // the session of the three members below
-  std::set<std::string> applied_ids_;          // of transactions
-  std::deque<runtime::RecordPtr> show_queue_;  // transactions that were applied, but not shown yet
-  bool is_showing_transaction_ = false;
+  std::shared_ptr<Purchase> purchase_;  // null if there is no purchase
+  Deliveries deliveries_;
 };
 
 }  // namespace lobby

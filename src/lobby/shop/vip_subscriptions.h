@@ -1,0 +1,48 @@
+// VIP as a subscription, which some devices' stores sell in place of the shop's VIP days. The server knows
+// which subscriptions the player has, and only the first one counts.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/inapp_purchase.h"
+#include "runtime/done.h"
+#include "runtime/record.h"
+
+namespace lobby {
+
+class Client;
+class Screen;
+
+class VipSubscriptions {
+ public:
+  explicit VipSubscriptions(Client& client) : client_(client) {}
+
+  bool areSold() const;  // by this device's store
+  // Fetches the player's subscriptions, and shows them on the shop's screen. If the server doesn't answer,
+  // calls `on_failure` instead.
+  void fetchAndShow(const std::function<void()>& on_failure);
+  bool areFetched() const { return fetched_ != nullptr; }
+  void forget() { fetched_.reset(); }  // for each visit to the shop, since they may have changed
+  // Shows the subscription that the player has, or else those that can be bought.
+  void showFetched();
+
+  // Some screens, such as the one for founding a clan, send players to the shop to become VIP, and continue
+  // when they are back. `resume_caller` lets such a screen continue. If the store is still processing a
+  // subscription, it is called when the result is there, unless the player has left the screen by then.
+  void callWhenDecided(const runtime::Done& resume_caller);
+
+ private:
+  void store(const runtime::RecordPtr& answer);
+  void subscribe(platform::InappSubscriptionAction action, const std::string& id);
+  void onChanged(const runtime::RecordPtr& answer);
+  void resumeWaitingCaller();
+
+  Client& client_;
+  runtime::RecordPtr fetched_;           // the server's last answer; null if there was none during this visit
+  runtime::Done pending_;                // set while the store is processing a subscription
+  runtime::Done resume_waiting_caller_;  // of a screen that waits for this subscription
+  const Screen* caller_screen_ = nullptr;  // that screen
+};
+
+}  // namespace lobby
