@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/cards/answers.h"
+#include "lobby/dialogs/dialog_recipe.h"
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/screen_fusing.h"
@@ -45,105 +46,149 @@ static void offerPost(Client& client, const InventoryUnitCardSKU& card) {
   network->showFeedPublishDialog(on_result, title, text, {.img_url = "", .bd_image = picture});
 }
 
-// What the laboratory's screen offers. Shared by its callbacks.
-struct Fusion {
-  Client& client;
-  const InventoryUnitCardSKU& card;  // the new card
-  const User::FuseRecipe recipe;
-  const std::uint32_t price = fusingPrice(client.session->server_vars, card);  // coins
-  bool is_done = false;
-};
+// The laboratory, in which one new card is made. Exists as long as its screen, whose handlers own it.
+class Laboratory : public std::enable_shared_from_this<Laboratory> {
+ public:
+  Laboratory(Client& client, const InventoryUnitCardSKU& new_card, User::FuseRecipe recipe)
+      : client_(client), new_card_(new_card), recipe_(std::move(recipe)) {}
 
-// Removes the golden cards that the recipe has used up from the player's record.
-static void useUpGoldenCards(User& user, const User::FuseRecipe& recipe) {
-  const auto* golden_card = dynamic_cast<const InventorySpecialCard*>(user.inventoryCard(recipe.special));
-  const bool is_used_up = golden_card && !golden_card->black;  // black ones can be used any number of times
-  if (!is_used_up) return;
-  for (std::uint32_t i = 0; i < recipe.special_amount; ++i) {
-    const bool has_more_copies = user.decreaseCardAmount(recipe.special);
-    if (!has_more_copies) return;
+  // Opens the screen. `on_card_fused` is called when the player leaves it with the new card.
+  void open(std::function<void()> on_card_fused) {
+    client_.track.CustomEvent(Metric::VISIT_FUSING);
+    client_.track.ScreenView("card_fuse");
+    const auto self = shared_from_this();
+    client_.frame.onClick(screen_.btn_fuse, [self] { self->confirmPrice(); });
+
+    const auto announce = [self] {  // lessons wait for this
+      self->client_.frame.announce("the laboratory is open", self->screen_.btn_fuse);
+    };
+    const auto on_closed = [self, on_card_fused = std::move(on_card_fused)] {
+      if (self->is_card_made_ && on_card_fused) on_card_fused();
+    };
+    client_.frame.showScreen(
+        screen_,
+        {.fill = [self] { self->fill(); }, .on_open = announce, .onClosed = {client_.completion(on_closed)}});
   }
-}
 
-// Gives the new card to the player and shows it. This uses up the recipe's golden cards, but not its unit.
-static void finishFusion(Fusion& fusion, const runtime::Record& answer) {
-  auto& [client, card, recipe, price, is_done] = fusion;
-  is_done = true;
-  User& user = client.session->user;
-  client.gui.sounds.Play("gui_purchase_complete");
-  user.putInventoryUnitCard(card);
-  useUpGoldenCards(user, recipe);
-  // In this answer, the new total of coins has a different name than in all others.
-  if (answer.contains("coins")) user.adjustSoftCurrency(runtime::toUnsigned(answer["coins"]));
-  client.track.Purchase("fuse_unit", "coins", price);
-  client.screens.get<Screen_Fusing>().onFusingComplete();
-  ++user.stats.cards_fused;
-  client.gui.sounds.Play("win");
-  client.navigator.showCardInfo({.sku = &card, .item = user.inventoryCard(card.id)});
-  offerPost(client, card);
-  client.track.CustomEvent(Metric::CARD_FUSED);
-}
+ private:
+  // Called when the screen opens, and when the player's data may have changed
+  void fill() {
+    // If the answer to the fusion was lost, only the player's cards show that it has succeeded.
+    const InventoryCard* owned_card = client_.session->user.inventoryCard(new_card_.id);
+    if (owned_card) is_card_made_ = true;
 
-// Asks the server to make the new card. `price` is what the player has agreed to pay.
-static void requestFusion(const std::shared_ptr<Fusion>& fusion, const Requests::Price& price) {
-  const std::string recipe =
-      fusion->recipe.base + "+" + fusion->recipe.special;  // "c_red_monk+sp_red_suicide"
-  const runtime::Record params{{"recipe", recipe},
-                               {"desired_sku", fusion->card.id},
-                               {"tier", fusion->card.tier},
-                               {"subtier", fusion->card.subtier}};
-  const auto on_answer = [fusion](const runtime::RecordPtr& answer) {
-    if (!succeeded(fusion->client, "fuse.card", answer, /*expected_fields=*/{"coins"})) return;
-    finishFusion(*fusion, *answer);
-  };
-  fusion->client.requests.modalServerRequest("fuse.card", params, price, on_answer);
-}
+    // These two are what the recipe needs: the player's own cards may have other levels and amounts.
+    InventoryUnitCard base(*client_.items.find<InventoryUnitCardSKU>(recipe_.base));
+    base.setLevel(recipe_.base_level);
+    InventorySpecialCard special(*client_.items.find<InventorySpecialCardSKU>(recipe_.special));
+    special.amount = recipe_.special_amount;
 
-// Called when the player clicks the button that makes the card. Checks first whether the player can pay.
-static void confirmFusion(const std::shared_ptr<Fusion>& fusion) {
-  const auto on_confirmed = [fusion](bool yes, const Requests::Price& agreed) {
-    if (yes) requestFusion(fusion, agreed);
-  };
-  fusion->client.purchases.showPurchaseConfirmation(
-      fusion->price, CurrencyType::CURRENCY_COINS, on_confirmed,
-      {.purchased = Metric::PURCHASEINTENT_FUSE_SUCCESS, .skipped = Metric::PURCHASEINTENT_FUSE_FAILED});
-}
+    screen_.fillup(client_.icons, base, special, new_card_, price_, owned_card);
+    if (is_card_made_) screen_.onFusingComplete();
+  }
 
-// Called when the screen opens, and when the player's data may have changed
-static void fillFusingScreen(Fusion& fusion) {
-  auto& [client, card, recipe, price, is_done] = fusion;
-  // If the answer to the fusion was lost, only the player's cards show that it has succeeded.
-  const InventoryCard* new_card = client.session->user.inventoryCard(card.id);
-  if (new_card) is_done = true;
+  // Called when the player clicks the button that makes the card.
+  void confirmPrice() {
+    const auto on_confirmed = [self = shared_from_this()](bool yes, const Requests::Price& agreed) {
+      if (yes) self->fuse(agreed);
+    };
+    client_.purchases.showPurchaseConfirmation(
+        price_, CurrencyType::CURRENCY_COINS, on_confirmed,
+        {.purchased = Metric::PURCHASEINTENT_FUSE_SUCCESS, .skipped = Metric::PURCHASEINTENT_FUSE_FAILED});
+  }
 
-  // These two are what the recipe needs: the player's own cards may have other levels and amounts.
-  InventoryUnitCard base(*client.items.find<InventoryUnitCardSKU>(recipe.base));
-  base.setLevel(recipe.base_level);
-  InventorySpecialCard special(*client.items.find<InventorySpecialCardSKU>(recipe.special));
-  special.amount = recipe.special_amount;
+  // Asks the server to make the new card. `agreed_price` is what the player has agreed to pay.
+  void fuse(const Requests::Price& agreed_price) {
+    const std::string recipe = recipe_.base + "+" + recipe_.special;  // "c_red_monk+sp_red_suicide"
+    const runtime::Record params{{"recipe", recipe},
+                                 {"desired_sku", new_card_.id},
+                                 {"tier", new_card_.tier},
+                                 {"subtier", new_card_.subtier}};
+    const auto on_answer = [self = shared_from_this()](const runtime::RecordPtr& answer) {
+      const bool is_made = succeeded(self->client_, "fuse.card", answer, /*expected_fields=*/{"coins"});
+      if (is_made) self->onCardMade(*answer);
+    };
+    client_.requests.modalServerRequest("fuse.card", params, agreed_price, on_answer);
+  }
 
-  Screen_Fusing& screen = client.screens.get<Screen_Fusing>();
-  screen.fillup(client.icons, base, special, card, price, new_card);
-  if (is_done) screen.onFusingComplete();
-}
+  // Gives the new card to the player and shows it. This uses up the recipe's golden cards, but not its unit.
+  void onCardMade(const runtime::Record& answer) {
+    is_card_made_ = true;
+    User& user = client_.session->user;
+    client_.gui.sounds.Play("gui_purchase_complete");
+    user.putInventoryUnitCard(new_card_);
+    useUpGoldenCards();
+    // In this answer, the new total of coins has a different name than in all others.
+    if (answer.contains("coins")) user.adjustSoftCurrency(runtime::toUnsigned(answer["coins"]));
+    client_.track.Purchase("fuse_unit", "coins", price_);
+    screen_.onFusingComplete();
+    ++user.stats.cards_fused;
+    client_.gui.sounds.Play("win");
+    client_.navigator.showCardInfo({.sku = &new_card_, .item = user.inventoryCard(new_card_.id)});
+    offerPost(client_, new_card_);
+    client_.track.CustomEvent(Metric::CARD_FUSED);
+  }
+
+  // Removes the golden cards that the recipe has used up from the player's record.
+  void useUpGoldenCards() {
+    User& user = client_.session->user;
+    const auto* golden_card = dynamic_cast<const InventorySpecialCard*>(user.inventoryCard(recipe_.special));
+    const bool is_used_up = golden_card && !golden_card->black;  // black ones can be used any number of times
+    if (!is_used_up) return;
+    for (std::uint32_t i = 0; i < recipe_.special_amount; ++i) {
+      const bool has_more_copies = user.decreaseCardAmount(recipe_.special);
+      if (!has_more_copies) return;
+    }
+  }
+
+  Client& client_;
+  Screen_Fusing& screen_ = client_.screens.get<Screen_Fusing>();
+  const InventoryUnitCardSKU& new_card_;
+  const User::FuseRecipe recipe_;
+  const std::uint32_t price_ = fusingPrice(client_.session->server_vars, new_card_);  // coins
+  bool is_card_made_ = false;
+};
 
 void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
                 std::function<void()> on_card_fused) {
-  client.track.CustomEvent(Metric::VISIT_FUSING);
-  client.track.ScreenView("card_fuse");
-  const std::shared_ptr<Fusion> fusion(new Fusion{client, card, recipe});
-  Screen_Fusing& screen = client.screens.get<Screen_Fusing>();
-  client.frame.onClick(screen.btn_fuse, [fusion] { confirmFusion(fusion); });
+  std::make_shared<Laboratory>(client, card, recipe)->open(std::move(on_card_fused));
+}
 
-  const auto fill = [fusion] { fillFusingScreen(*fusion); };
-  const auto announce = [&client, &screen] {  // lessons wait for this
-    client.frame.announce("the laboratory is open", screen.btn_fuse);
+void showRecipe(Client& client, const InventorySKU& card, std::function<void()> on_card_fused) {
+  client.track.CustomEvent(platform::Metric::OPENED_RECIPE);
+  const auto* fused_card = dynamic_cast<const InventoryUnitCardSKU*>(&card);
+  std::optional<User::FuseRecipe> recipe;
+  if (fused_card) recipe = client.session->user.fuseRecipe(*fused_card);
+  ASSERT(recipe, card.id.c_str());
+
+  Dialog_Recipe& dialog = client.dialogs.get<Dialog_Recipe>();
+  const auto open_fusing = [&client, fused_card, recipe, on_card_fused] {
+    showFusing(client, *fused_card, *recipe, on_card_fused);
   };
-  const auto on_closed = [fusion, on_card_fused = std::move(on_card_fused)] {
-    if (fusion->is_done && on_card_fused) on_card_fused();
+  const auto close_and_open_fusing = [&client, &dialog, open_fusing] {
+    client.frame.closeModalDialog(dialog, open_fusing, Frame::instantly);
   };
-  client.frame.showScreen(screen,
-                          {.fill = fill, .on_open = announce, .onClosed = {client.completion(on_closed)}});
+  const auto show_card = [&client, fused_card] {
+    client.navigator.showCardInfo({.sku = fused_card, .disable_dissipation = true, .disable_upgrade = true});
+  };
+  client.frame.closeOnClick(dialog.btn_close, dialog);
+  client.frame.onClick(dialog.btn_goto_fuse, close_and_open_fusing);
+  client.frame.onClick(dialog.btn_result_card, show_card);
+
+  const auto is_owned = [&client, fused_card] {
+    return client.session->user.inventoryCard(fused_card->id) != nullptr;
+  };
+  // Also called when the server has sent newer data of the player. The recipe closes if the card was made
+  // in the meantime, such as on another device. It stays open if the player had owned the card before.
+  const auto refill = [&client, &dialog, fused_card, recipe, is_owned, was_owned = is_owned()] {
+    const bool has_been_made = !was_owned && is_owned();
+    if (has_been_made) return client.frame.closeModalDialog(dialog);
+    dialog.fillup(client.icons, client.items, *fused_card, *recipe);
+  };
+  const auto announce = [&client, &dialog] {  // lessons wait for this
+    client.frame.announce("a recipe is shown", dialog.btn_goto_fuse);
+  };
+  client.frame.showModalDialog(dialog, {.fill = refill, .on_open = announce});
 }
 
 }  // namespace lobby

@@ -1,4 +1,5 @@
-// Fusing: a unit and a golden card become a new unit.
+// Fusing: a unit and a golden card become a new unit. The recipe shows which cards are needed, and leads to
+// the laboratory, where the new one is made.
 #pragma once
 
 #include <functional>
@@ -9,8 +10,8 @@ namespace lobby {
 
 class Client;
 
-// Opens the screen where this card is made. `on_card_fused` is called when the player leaves the screen, and
-// only if the card has been made.
+// `on_card_fused` is called when the player leaves the laboratory, and only if the card has been made.
+void showRecipe(Client& client, const InventorySKU& card, std::function<void()> on_card_fused);
 void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
                 std::function<void()> on_card_fused);
 
