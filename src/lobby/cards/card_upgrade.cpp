@@ -44,9 +44,8 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
 
   // Opens the screen. `on_close` is called when the player leaves it.
   void open(const runtime::Done& on_close) {
-    refill();  // also sets `unit_mode`, which is false for spells and weapons
-    const bool is_unit = screen_.unit_mode;
-    client_.track.CustomEvent(is_unit ? Metric::OPENED_UNIT_UPGRADE : Metric::OPENED_SUPPORT_UPGRADE);
+    refill();
+    client_.track.CustomEvent(is_unit_ ? Metric::OPENED_UNIT_UPGRADE : Metric::OPENED_SUPPORT_UPGRADE);
     client_.track.ScreenView("card_upgrade");
     handleClicks();
 
@@ -95,7 +94,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     screen_.update();
     const bool has_video = client_.videos && client_.videos->ready();
     screen_.btn_catalysts_rewads.visible = has_video;
-    screen_.btn_scrolls_rewads.visible = has_video && !screen_.unit_mode;
+    screen_.btn_scrolls_rewads.visible = has_video && !is_unit_;
   }
 
   // Called when the screen opens, and when the player returns from another view. A catalyst that was in the
@@ -140,7 +139,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   // Called when the player clicks the slot, which is either empty or contains a catalyst.
   void pressCatalystSlot() {
     const bool has_enough_catalysts = client_.session->user.catalysts() >= upgrade_.catalysts;
-    if (screen_.catalystUsed()) {
+    if (has_catalyst_) {
       removeCatalyst();
     } else if (has_enough_catalysts) {
       putCatalyst();
@@ -149,16 +148,18 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
       offerCatalysts();
     }
   }
+  void setCatalyst(bool is_in_slot) {
+    has_catalyst_ = is_in_slot;
+    screen_.setCatalystUsed(is_in_slot);
+  }
   // Takes the catalyst out of the slot, which lowers the chance again.
   void removeCatalyst() {
-    has_catalyst_ = false;
-    screen_.setCatalystUsed(false);
+    setCatalyst(false);
     screen_.setChances(upgrade_.chance, upgrade_.downgrade_chance);
   }
   // A catalyst raises the chance, and prevents a downgrade.
   void putCatalyst() {
-    has_catalyst_ = true;
-    screen_.setCatalystUsed(true);
+    setCatalyst(true);
     const Clan* clan = client_.session->user_clan();
     const std::uint32_t clan_bonus = clan ? clan->catalystExtraPercents() : 0;
     const std::uint32_t chance = catalysedChance(client_.session->server_vars, upgrade_.chance, clan_bonus);
@@ -178,8 +179,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   // Called when the player clicks the button for an attempt.
   void pressUpgrade() {
     screen_.lbl_failure.visible = false;  // from the last attempt
-    const std::uint32_t currency =
-        screen_.unit_mode ? CurrencyType::CURRENCY_COINS : CurrencyType::CURRENCY_SCROLLS;
+    const std::uint32_t currency = is_unit_ ? CurrencyType::CURRENCY_COINS : CurrencyType::CURRENCY_SCROLLS;
     const auto on_confirmed = [self = shared_from_this()](bool yes, const Requests::Price& agreed) {
       if (yes) self->requestUpgrade(agreed);
     };
@@ -191,10 +191,9 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   // Asks the server for an attempt to raise the card's level. `price` is what the player has agreed to pay,
   // in coins or scrolls; a catalyst in the slot is added to it.
   void requestUpgrade(Requests::Price price) {
-    const bool is_unit = screen_.unit_mode;
-    const char* request = is_unit ? "unit_card.upgrade" : "support_card.upgrade";
+    const char* request = is_unit_ ? "unit_card.upgrade" : "support_card.upgrade";
     const InventoryCardSKU& sku = card().sku();
-    const bool uses_catalyst = screen_.catalystUsed();
+    const bool uses_catalyst = has_catalyst_;
     if (uses_catalyst) price[ResourceType::CATALYSTS] = upgrade_.catalysts;
     screen_.btn_upgrade.visible = false;  // until the next attempt
 
@@ -203,10 +202,10 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
                         {/*tier*/ "t", sku.tier},
                         {/*subtier*/ "st", sku.subtier},
                         {"tutorial", client_.frame.tutorial == TutorialStages::STAGE_COMPLEX},
-                        {/*is a fused unit*/ "f", is_unit && sku.fused}};
+                        {/*is a fused unit*/ "f", is_unit_ && sku.fused}};
     const auto on_answer = [self = shared_from_this(), request,
                             uses_catalyst](const runtime::RecordPtr& answer) {
-      const char* new_balance = self->screen_.unit_mode ? "softcurrency" : "scrolls";
+      const char* new_balance = self->is_unit_ ? "softcurrency" : "scrolls";
       if (succeeded(self->client_, request, answer, /*expected_fields=*/{new_balance})) {
         self->onAttempted(*answer, uses_catalyst);
       } else {
@@ -221,9 +220,9 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     User& user = client_.session->user;
     client_.requests.applyTotals(answer);
     if (used_catalyst) client_.track.Purchase("card_upgrade", "catalysts", upgrade_.catalysts);
-    if (user.catalysts() == 0) screen_.setCatalystUsed(false);  // this was the last one
+    if (user.catalysts() == 0) setCatalyst(false);  // this was the last one
     client_.gui.sounds.Play("gui_purchase_complete");
-    const char* currency = screen_.unit_mode ? "coins" : "scrolls";
+    const char* currency = is_unit_ ? "coins" : "scrolls";
     client_.track.Purchase("card_upgrade", currency, upgrade_.price);
     ++user.stats.card_upgrade_attempts;
 
@@ -241,7 +240,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   void changeLevel(const Record& answer, std::uint32_t new_level) {
     const bool is_downgrade = new_level < card().level;
     card().setLevel(new_level);
-    client_.track.CustomEvent(metricOfLevelChange(/*is_unit=*/screen_.unit_mode, is_downgrade));
+    client_.track.CustomEvent(metricOfLevelChange(/*is_unit=*/is_unit_, is_downgrade));
     const auto show_result = [self = shared_from_this(), answer, is_downgrade] {
       self->showNewLevel(answer, is_downgrade);
     };
@@ -261,8 +260,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
 
   // Called if the card has kept its level.
   void showFailure(const Record& answer) {
-    client_.track.CustomEvent(screen_.unit_mode ? Metric::UNIT_UPGRADE_FAILURE
-                                                : Metric::SUPPORT_UPGRADE_FAILURE);
+    client_.track.CustomEvent(is_unit_ ? Metric::UNIT_UPGRADE_FAILURE : Metric::SUPPORT_UPGRADE_FAILURE);
     const auto on_read = [self = shared_from_this(), answer] { self->prepareNextAttempt(answer); };
     const auto show_text = [self = shared_from_this(), on_read] {
       self->screen_.lbl_failure.setText(self->client_.language.tr("НЕУДАЧА...", "FAILURE..."));
@@ -284,6 +282,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   Client& client_;
   const std::string id_;
   Screen_CardUpgrade& screen_ = client_.screens.get<Screen_CardUpgrade>();
+  const bool is_unit_ = card().sku().category() == CardCategoryType::UNIT;  // otherwise a spell or a weapon
   CardUpgrade upgrade_;
   bool has_catalyst_ = false;  // whether a catalyst is in the slot
 };
