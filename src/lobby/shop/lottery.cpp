@@ -49,6 +49,23 @@ constexpr Prize prizes[] = {
     {"tome", ResourceType::TOMES, Metric::LOTTERY_PRIZE_TOME, {}},
     {"rune", ResourceType::RUNES, Metric::LOTTERY_PRIZE_RUNE, {}}};
 
+// Reads the prizes on the wheel. `slots` contains their values: amounts, as in {"coins_big": 500}, or the ids
+// of cards.
+std::vector<LotterySlot> readPrizes(const Record& slots) {
+  std::vector<LotterySlot> prizes;
+  for (const auto& [type, value] : slots.items()) {
+    LotterySlot prize;
+    prize.prize_type = type;
+    if (value.is_string()) {
+      prize.card = toText(value);
+    } else {
+      prize.amount = toUnsigned(value);
+    }
+    prizes.push_back(prize);
+  }
+  return prizes;
+}
+
 }  // namespace
 
 Lottery::Lottery(Client& client, StorePurchases& store) : client_(client), store_(store) {
@@ -56,7 +73,7 @@ Lottery::Lottery(Client& client, StorePurchases& store) : client_(client), store
   // If the answer to a spin got lost, the prizes may have changed. The updated session contains the new ones.
   const auto update_prizes = [this] {
     const Record& slots = member(*client_.session->login->SESSION_DATA_RAW, "lottery_slots");
-    if (!slots.is_null()) prizes_answer_ = runtime::share({{"slots", slots}});
+    if (!slots.is_null()) next_prizes_ = readPrizes(slots);
   };
   renewal_listener_ = client.session_renewed.add(update_prizes);
 }
@@ -99,7 +116,7 @@ void Lottery::showLottery() {
   const auto on_answer = [this](const RecordPtr& answer) {
     const bool has_prizes = answer && answer->contains("slots");
     if (!has_prizes) return;
-    prizes_answer_ = answer;
+    next_prizes_ = readPrizes(member(*answer, "slots"));
     openWheel();
   };
   // The answer contains the prizes on the wheel. Some of them may be cards from this list.
@@ -120,25 +137,12 @@ void Lottery::openWheel() {
 
 // Shows the prizes of the next spin, and the price of tickets.
 void Lottery::fillWheel() {
-  std::vector<LotterySlot> wheel;
-  // The value is an amount, as in {"coins_big": 500}, or the id of a card.
-  for (const auto& [prize, value] : (*prizes_answer_)["slots"].items()) {
-    LotterySlot slot;
-    slot.prize_type = prize;
-    if (value.is_string()) {
-      slot.card = toText(value);
-    } else {
-      slot.amount = toUnsigned(value);
-    }
-    wheel.push_back(slot);
-  }
-
   const std::vector<platform::InappSKU>& ticket_packs = client_.prices->category("lottery");
   const platform::InappSKU* tickets_for_sale = nullptr;
   if (!ticket_packs.empty()) tickets_for_sale = &ticket_packs.front();
   const std::uint32_t spin_price = client_.session->server_vars.LOTTERY_SPIN_PRICE;
   const auto on_card_click = [this](const InventoryItem& card) { showCard(card, /*on_close=*/{}); };
-  client_.screens.get<Dialog_Lottery>().fillup(client_.items, client_.icons, spin_price, wheel,
+  client_.screens.get<Dialog_Lottery>().fillup(client_.items, client_.icons, spin_price, next_prizes_,
                                                tickets_for_sale, on_card_click);
 }
 
@@ -240,7 +244,7 @@ void Lottery::showPrize(const RecordPtr& answer) {
   const std::string type = toText((*answer)["prize_type"]);
   const bool is_smallest_prize = type == "tickets_small";
   if (!is_smallest_prize) client_.gui.sounds.Play("win");
-  prizes_answer_ = answer;  // also contains the prizes of the next spin
+  next_prizes_ = readPrizes(member(*answer, "slots"));
   const auto refill_wheel = [this] { fillWheel(); };
 
   const std::string card_id = wonCardId(*answer);

@@ -4,7 +4,9 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <vector>
 
+#include "lobby/screens/dialog_lottery.h"
 #include "runtime/record.h"
 #include "runtime/signal.h"
 
@@ -39,7 +41,7 @@ class Lottery {
 
   Client& client_;
   StorePurchases& store_;
-  runtime::RecordPtr prizes_answer_;  // the last answer with "slots", the prizes of the next spin
+  std::vector<LotterySlot> next_prizes_;  // of the next spin
   runtime::Listener renewal_listener_;
 };
 
