@@ -1,7 +1,6 @@
-// Colours by name, packed colours, and chained changes to a picture's colours.
+// Colours by name, and colours packed into one number.
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include "runtime/color.h"
@@ -25,27 +24,6 @@ struct HexColor {
   // With `b32` the colour has an alpha channel, which is opaque unless `randAlpha` is set.
   static std::uint32_t RandomColor(runtime::PRNG& rng, std::uint32_t minLum = 0, std::uint32_t maxLum = 255,
                                    bool b32 = false, bool randAlpha = false);
-};
-
-// Adjustments apply in the order in which they are chained.
-class ColorMatrix {
- public:
-  ColorMatrix& adjustSaturation(double s);  // 0 makes colours grey, 1 leaves them unchanged
-  ColorMatrix& adjustContrast(double value) { return adjustContrast(value, value, value); }
-  ColorMatrix& adjustContrast(double r, double g, double b);  // 0 leaves the contrast unchanged
-  ColorMatrix& adjustBrightness(double value) { return adjustBrightness(value, value, value); }
-  ColorMatrix& adjustBrightness(double r, double g, double b);  // added to each channel (0 to 255)
-  ColorMatrix& adjustHue(double degrees);
-  ColorMatrix& colorize(runtime::Rgb color, double amount = 1);  // 0 leaves colours unchanged
-  ColorMatrix& invert();
-
-  // Rows for red, green, blue and alpha, each with factors for the four channels and an offset (0 to 255)
-  using Values = std::array<double, 20>;
-  ColorMatrix& concat(const Values& adjustment);
-  const Values& values() const { return values_; }
-
- private:
-  Values values_{1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 1, 0};
 };
 
 }  // namespace core

@@ -1,6 +1,6 @@
 #include "gui/looks.h"
 
-#include "core/colors.h"
+#include "core/color_matrix.h"
 #include "core/numbers.h"
 #include "gui/gui.h"
 #include "gui/text_field.h"

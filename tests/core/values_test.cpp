@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/cell.h"
+#include "core/color_matrix.h"
 #include "core/colors.h"
 #include "core/hex.h"
 #include "core/ids.h"

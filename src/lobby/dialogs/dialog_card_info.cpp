@@ -1,5 +1,6 @@
 #include "lobby/dialogs/dialog_card_info.h"
 
+#include "core/color_matrix.h"
 #include "core/colors.h"
 #include "gui/tools.h"
 #include "lobby/rules/card_rules.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/color_matrix.h"
 #include "core/colors.h"
 #include "core/formats.h"
 #include "gui/gui.h"
