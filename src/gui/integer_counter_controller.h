@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "core/easing.h"
+#include "core/ease_number.h"
 
 namespace gui {
 

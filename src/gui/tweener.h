@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "core/easing.h"
+#include "core/ease_number.h"
 #include "core/frame_loop.h"
 #include "runtime/display_object.h"
 

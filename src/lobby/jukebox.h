@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "core/easing.h"
+#include "core/ease_number.h"
 #include "gui/gui.h"
 #include "runtime/prng.h"
 

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "allocations.h"
-#include "core/easing.h"
+#include "core/ease_number.h"
 #include "core/frame_loop.h"
 #include "core/language.h"
 
