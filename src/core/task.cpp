@@ -4,38 +4,38 @@ namespace core {
 
 struct Task::Entry {
   std::string name;
+  Kind kind;
   Job job;
-  double start;                    // on the game clock, in seconds
-  std::optional<double> duration;  // only set for a process
-  Calls calls;                     // an event is only called once
-  bool enabled = true, stopped = false;
+  double start;     // on the game clock, in seconds
+  double duration;  // of a process, in seconds
+  enum { active, disabled, stopped } state = active;
 };
 
 // Adds a job, and calls it immediately unless it is an event with a delay.
-void Task::add(std::string name, Job job, double delay, std::optional<double> duration, Calls calls) {
+void Task::add(std::string name, Kind kind, Job job, double delay, double duration) {
   stop(name);  // a new job replaces the old one of the same name
   const double start = clock_.now() + delay;
-  const auto entry = std::make_shared<Entry>(Entry{std::move(name), std::move(job), start, duration, calls});
+  const auto entry = std::make_shared<Entry>(Entry{std::move(name), kind, std::move(job), start, duration});
   jobs_.push_back(entry);
 
   const bool isDue = clock_.now() >= start;
   // Jobs that run in each frame are called now even if they have a delay. So an animated object already has
   // its first position while the animation waits.
-  const bool runsInEachFrame = calls == Calls::untilFinished;
-  if (isDue || runsInEachFrame) run(*entry);
+  if (isDue || kind != Kind::event) run(*entry);
 }
 
 // Calls the job, and marks it as stopped if this was its last call.
 void Task::run(Entry& entry) {
-  if (entry.calls == Calls::once) entry.stopped = true;  // set before the call, which may throw
+  if (entry.kind == Kind::event) entry.state = Entry::stopped;  // set before the call, which may throw
+  const bool isProcess = entry.kind == Kind::process;
   double progress = 0;
-  if (entry.duration) progress = clock_.progress(entry.start, *entry.duration);
+  if (isProcess) progress = clock_.progress(entry.start, entry.duration);
   const Answer answer = entry.job(progress);
 
   // A job that returns nothing continues until its duration is over.
-  const bool isComplete = entry.duration && progress == 1;
+  const bool isComplete = isProcess && progress == 1;
   const bool continues = answer.value_or(!isComplete);
-  if (!continues) entry.stopped = true;
+  if (!continues) entry.state = Entry::stopped;
 }
 
 std::string Task::runEachFrame(Job job, double delay) {
@@ -44,7 +44,7 @@ std::string Task::runEachFrame(Job job, double delay) {
   return name;
 }
 void Task::runNamedEachFrame(std::string name, Job job, double delay) {
-  add(std::move(name), std::move(job), delay, {}, Calls::untilFinished);
+  add(std::move(name), Kind::eachFrame, std::move(job), delay);
 }
 
 std::string Task::process(Job job, double duration, double delay) {
@@ -53,7 +53,7 @@ std::string Task::process(Job job, double duration, double delay) {
   return name;
 }
 void Task::namedProcess(std::string name, Job job, double duration, double delay) {
-  add(std::move(name), std::move(job), delay, duration, Calls::untilFinished);
+  add(std::move(name), Kind::process, std::move(job), delay, duration);
 }
 
 std::string Task::event(double delay, Job job) {
@@ -62,13 +62,13 @@ std::string Task::event(double delay, Job job) {
   return name;
 }
 void Task::namedEvent(std::string name, double delay, Job job) {
-  add(std::move(name), std::move(job), delay, {}, Calls::once);
+  add(std::move(name), Kind::event, std::move(job), delay);
 }
 
 // Returns null if there is no such job. Stopped jobs may still be in the list.
 Task::Entry* Task::find(std::string_view name) const {
   for (const auto& job : jobs_) {
-    if (!job->stopped && job->name == name) return job.get();
+    if (job->state != Entry::stopped && job->name == name) return job.get();
   }
   return nullptr;
 }
@@ -78,27 +78,26 @@ bool Task::exists(std::string_view name) const { return find(name) != nullptr; }
 bool Task::schedule(std::string_view name, double time) {
   Entry* entry = find(name);
   if (!entry) return false;
-  const bool runsInEachFrame = !entry->duration && entry->calls == Calls::untilFinished;
-  ASSERT(runsInEachFrame);  // processes and events can't be rescheduled
+  ASSERT(entry->kind == Kind::eachFrame);  // processes and events can't be rescheduled
   entry->start = time;
   return true;
 }
 
 bool Task::enable(std::string_view name) {
   Entry* entry = find(name);
-  if (entry) entry->enabled = true;
+  if (entry) entry->state = Entry::active;
   return entry != nullptr;
 }
 
 bool Task::disable(std::string_view name) {
   Entry* entry = find(name);
-  if (entry) entry->enabled = false;
+  if (entry) entry->state = Entry::disabled;
   return entry != nullptr;
 }
 
 bool Task::stop(std::string_view name) {
   Entry* entry = find(name);
-  if (entry) entry->stopped = true;
+  if (entry) entry->state = Entry::stopped;
   return entry != nullptr;
 }
 
@@ -109,14 +108,14 @@ void Task::executeAll() {
   for (std::size_t i = 0; i < count; ++i) {
     const std::shared_ptr<Entry> job = jobs_[i];
     const bool isDue = now >= job->start;
-    if (job->stopped || !job->enabled || !isDue) continue;
+    if (job->state != Entry::active || !isDue) continue;
     errors_.guard([&] { run(*job); });  // logs errors, so that the other jobs are still called
   }
-  std::erase_if(jobs_, [](const auto& job) { return job->stopped; });
+  std::erase_if(jobs_, [](const auto& job) { return job->state == Entry::stopped; });
 }
 
 void Task::discardAll() {
-  for (const auto& job : jobs_) job->stopped = true;
+  for (const auto& job : jobs_) job->state = Entry::stopped;
 }
 
 }  // namespace core

@@ -80,8 +80,8 @@ class Task {
 
  private:
   struct Entry;
-  enum class Calls { untilFinished, once };
-  void add(std::string name, Job job, double delay, std::optional<double> duration, Calls calls);
+  enum class Kind { eachFrame, process, event };
+  void add(std::string name, Kind kind, Job job, double delay, double duration = 0);
   void run(Entry& entry);
   std::string newName(const char* kind) { return std::to_string(++lastNumber_) + kind; }  // such as "5_event"
   Entry* find(std::string_view name) const;
