@@ -5,9 +5,9 @@
 #include <limits>
 #include <vector>
 
+#include "core/frame_timer.h"
 #include "core/game_clock.h"
 #include "core/task.h"
-#include "runtime/clock.h"
 #include "runtime/signal.h"
 
 namespace core {
@@ -18,8 +18,8 @@ class FrameLoop {
  public:
   FrameLoop(const runtime::Clock& clock, runtime::Errors& errors);
 
-  void start();  // the duration of the first frame is measured from this call
-  void frame();  // called by the loop's owner, first in each frame of the stage
+  void start() { timer_.start(); }  // the duration of the first frame is measured from this call
+  void frame();                     // called by the loop's owner, first in each frame of the stage
 
   GameClock clock;
   Task task;
@@ -30,23 +30,16 @@ class FrameLoop {
   runtime::Signal<> resumed;  // sent after a pause such as standby, when the game clock is behind
 
   // Seconds, smoothed over half a second; 1 before the first frame
-  double lastFrameTime() const { return smoothedFrameTime_; }
+  double lastFrameTime() const { return timer_.average(); }
   // When the pointer was last used, on the game clock. Set by the owner.
   double lastUserInteractionTime = -std::numeric_limits<double>::infinity();
 
  private:
   void callUpdateables();
-  double measureFrame();
-  void addFrameTime(double seconds);
-  void advanceClock();
 
-  const runtime::Clock& deviceClock_;
   runtime::Errors& errors_;
+  FrameTimer timer_;
   std::vector<std::function<bool()>> updateables_;
-  std::vector<double> frameTimes_;  // those of the last half second, the newest first
-  double lastFrameAt_;              // on the device's clock, in milliseconds
-  double smoothedFrameTime_ = 1;
-  double gameClockLag_ = 0;  // seconds that the game clock still has to make up for
 };
 
 }  // namespace core
