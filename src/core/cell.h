@@ -27,6 +27,8 @@ struct Cell {
     STATE_CLANWAR_UNPASSABLE,
     STATE_CLANWAR_UNPASSABLE_SHOWN
   };
+  // In a clan war, each state has a highlighted variant (SHOWN), which differs in this bit.
+  static constexpr std::uint32_t HIGHLIGHT_BIT = 1;
   enum Content : std::uint32_t {
     CONTENT_WILDERNESS,
     CONTENT_ENCOUNTER,

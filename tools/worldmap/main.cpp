@@ -265,12 +265,11 @@ struct War : Program {
   void unmarkTargets() { setMarksAround(nextLivingPlayer(), /*isMarked=*/false); }
 
   void setMarksAround(const lobby::ClanWarPlayer& player, bool isMarked) {
-    constexpr std::uint32_t markedBit = 1;  // set in STATE_CLANWAR_PASSABLE_SHOWN and ..._UNPASSABLE_SHOWN
     const auto setMark = [&](int x, int y, Cell neighbor) {
       if (isMarked) {
-        neighbor.state |= markedBit;
+        neighbor.state |= Cell::HIGHLIGHT_BIT;
       } else {
-        neighbor.state &= ~markedBit;
+        neighbor.state &= ~Cell::HIGHLIGHT_BIT;
       }
       field->putStorageCellUnsafe(x, y, neighbor.storageValue());
     };

@@ -130,8 +130,7 @@ bool WorldMapRendererClanWar::isDimmed(const ClanWarPlayer& player) const {
   if (!marks_.choosing_target) return false;
   const bool is_self = &player == marks_.self;
   const std::uint32_t cell = map_.storageCell(player.state().x, player.state().y);
-  constexpr std::uint32_t marked_bit = 1;  // set in STATE_CLANWAR_PASSABLE_SHOWN and ..._UNPASSABLE_SHOWN
-  const bool is_in_marked_cell = Cell::DecodeState(cell) & marked_bit;
+  const bool is_in_marked_cell = Cell::DecodeState(cell) & Cell::HIGHLIGHT_BIT;
   return !is_self && !is_in_marked_cell;
 }
 
