@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "files.h"
-#include "gpu/managed_texture.h"
+#include "gpu/texture_file.h"
 #include "runtime/picture.h"
 #include "runtime/pixels.h"
 
