@@ -27,7 +27,7 @@ Resource::~Resource() {
 bool Resource::makeCurrent() const { return context_.makeCurrent(); }
 
 ManagedContext3D::ManagedContext3D(runtime::Application& application, Options options)
-    : application_(application), options_(options) {
+    : application_(application), options_(options), frames_(options) {
   const runtime::Window* window = application_.window();
   if (!window) return;  // without a display, nothing is drawn
 
@@ -44,8 +44,8 @@ ManagedContext3D::~ManagedContext3D() {
   window->setBackdrop(/*texture=*/0);  // since its texture is deleted below
   if (!makeCurrent()) return;          // if the device was lost, nothing is left to delete
 
-  freeFrames();
-  for (const Program& program : programs_) glDeleteProgram(program.name);
+  frames_.free();
+  programs_.free();
   for (const Shader* shader : {&vertexShader_, &pixelShader_}) glDeleteBuffers(1, &shader->constantsBuffer);
   glDeleteSamplers(static_cast<int>(samplers_.size()), samplers_.data());
   glDeleteVertexArrays(1, &vertexArray_);
@@ -80,57 +80,11 @@ void ManagedContext3D::createObjects() {
 void ManagedContext3D::recover() {
   deviceNumber_ = application_.window()->deviceNumber();
   makeCurrent();
-  width_ = 0;  // lets `fitFramesToStage` create the frames
-  height_ = 0;
-  nextFrame_ = {};
-  shownFrame_ = {};
-  multisampledFrame_ = 0;
-  multisampledColors_ = 0;
-  depthAndStencil_ = 0;
-  programs_.clear();
+  frames_.forget();
+  programs_.forget();
   createObjects();
   for (Resource* resource : resources_) resource->recover();
   if (onRecreated) onRecreated();
-}
-
-// Creates empty frames if the stage's size has changed.
-void ManagedContext3D::fitFramesToStage() {
-  const int width = application_.stage.stageWidth();
-  const int height = application_.stage.stageHeight();
-  if (width_ == width && height_ == height) return;
-
-  freeFrames();
-  width_ = width;
-  height_ = height;
-  // Multisampled colours can only be copied to the same format.
-  const int format = options_.antialiasing ? GL_RGBA : runtime::blueFirst;
-  nextFrame_ = runtime::Layer::make(width, height, format);
-  shownFrame_ = runtime::Layer::make(width, height, format);
-  if (options_.antialiasing) {
-    glGenFramebuffers(1, &multisampledFrame_);
-    multisampledColors_ = createRenderBuffer(GL_RGBA8);
-  }
-  if (options_.depthstencil) depthAndStencil_ = createRenderBuffer(GL_DEPTH24_STENCIL8);
-}
-
-// Creates a buffer as large as the stage, which can be drawn to, but not used as a texture. Returns its
-// OpenGL name.
-unsigned ManagedContext3D::createRenderBuffer(unsigned format) const {
-  const int samplesPerPixel = options_.antialiasing ? 4 : 0;
-  unsigned buffer = 0;
-  glGenRenderbuffers(1, &buffer);
-  glBindRenderbuffer(GL_RENDERBUFFER, buffer);
-  glRenderbufferStorageMultisample(GL_RENDERBUFFER, samplesPerPixel, format, width_, height_);
-  return buffer;
-}
-
-// Deletes the objects that depend on the stage's size.
-void ManagedContext3D::freeFrames() {
-  nextFrame_.free();
-  shownFrame_.free();
-  glDeleteFramebuffers(1, &multisampledFrame_);
-  glDeleteRenderbuffers(1, &multisampledColors_);
-  glDeleteRenderbuffers(1, &depthAndStencil_);
 }
 
 // A frame
@@ -140,7 +94,7 @@ bool ManagedContext3D::prepareToDraw() {
   if (!application_.window()) return false;
   const bool isReady = makeCurrent();
   if (!isReady) recover();
-  fitFramesToStage();
+  frames_.fit(application_.stage.stageWidth(), application_.stage.stageHeight());
   return true;
 }
 
@@ -148,7 +102,7 @@ bool ManagedContext3D::prepareToDraw() {
 void ManagedContext3D::Clear(unsigned selector, runtime::Rgb color, float depth, int stencil) {
   const bool hasDevice = prepareToDraw();
   if (!hasDevice) return;
-  bindNextFrame();
+  frames_.bind(Target::next);
   resetState();
 
   // These settings also limit what is cleared.
@@ -166,43 +120,25 @@ void ManagedContext3D::Clear(unsigned selector, runtime::Rgb color, float depth,
   glClear(cleared);
 }
 
-// Binds the frame buffer to draw to. Its other buffers are attached each time: they are replaced when the
-// stage's size changes, and the two frames that `Present` swaps share one depth buffer.
-void ManagedContext3D::bindNextFrame() {
-  if (options_.antialiasing) {
-    glBindFramebuffer(GL_FRAMEBUFFER, multisampledFrame_);
-    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, multisampledColors_);
-  } else {
-    glBindFramebuffer(GL_FRAMEBUFFER, nextFrame_.frameBuffer);
-  }
-  glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, depthAndStencil_);
-}
-
 // Resets OpenGL's state, since drawing the stage has changed it after the last frame.
 void ManagedContext3D::resetState() {
   sentState_.reset();
   boundTextures_ = {};
-  usedProgram_ = 0;
+  programs_.forgetUsed();
   boundVertices_ = {};
   glBindVertexArray(vertexArray_);
-  // `createProgram` lets the shaders read their constants from these binding points.
+  // The shaders read their constants from these binding points.
   glBindBufferBase(GL_UNIFORM_BUFFER, vertex_shader, vertexShader_.constantsBuffer);
   glBindBufferBase(GL_UNIFORM_BUFFER, pixel_shader, pixelShader_.constantsBuffer);
-  glViewport(0, 0, width_, height_);
+  glViewport(0, 0, frames_.width(), frames_.height());
   glColorMask(true, true, true, true);
 }
 
 // Ends a frame, and shows it beneath the stage.
 void ManagedContext3D::Present() {
   if (!makeCurrent()) return;
-  if (options_.antialiasing) {
-    // Reduces the samples of each pixel to one colour. Copies from `multisampledFrame_`, which `Clear` has
-    // bound for drawing and for reading.
-    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, nextFrame_.frameBuffer);
-    glBlitFramebuffer(0, 0, width_, height_, 0, 0, width_, height_, GL_COLOR_BUFFER_BIT, GL_NEAREST);
-  }
-  std::swap(nextFrame_, shownFrame_);
-  application_.window()->setBackdrop(shownFrame_.texture);
+  frames_.showNext();
+  application_.window()->setBackdrop(frames_.shownTexture());
 }
 
 // Clears a part of a frame. The next draws only change this part.
@@ -210,8 +146,7 @@ void ManagedContext3D::ClearPart(Target target, const runtime::Frame::Box& part,
   ASSERT(!options_.antialiasing && !options_.depthstencil, "only flat pictures are drawn in parts");
   const bool hasDevice = prepareToDraw();
   if (!hasDevice) return;
-  const runtime::Layer& frame = target == Target::shown ? shownFrame_ : nextFrame_;
-  glBindFramebuffer(GL_FRAMEBUFFER, frame.frameBuffer);
+  frames_.bind(target);
   resetState();
 
   const int width = part.right - part.left;
@@ -224,7 +159,7 @@ void ManagedContext3D::ClearPart(Target target, const runtime::Frame::Box& part,
 }
 
 void ManagedContext3D::Scroll(int left, int top) {
-  if (makeCurrent()) application_.window()->setBackdrop(shownFrame_.texture, left, top);
+  if (makeCurrent()) application_.window()->setBackdrop(frames_.shownTexture(), left, top);
 }
 
 // Drawing
@@ -273,7 +208,7 @@ void ManagedContext3D::DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndex
   vertices.upload();  // since vertices that stay bound may have changed
   sendConstants(vertexShader_);
   sendConstants(pixelShader_);
-  useProgram();
+  programs_.use(vertexShader_.source, pixelShader_.source);
   releaseUnusedTextures();
   bindTextures();
   const RenderState* last = sentState_ ? &*sentState_ : nullptr;  // null after `resetState`
@@ -337,59 +272,6 @@ void ManagedContext3D::bindVertices(ManagedVertexBuffer& vertices) {
     bindAttribute(stream, *declaration.find(semantic), declaration.vertexSizeInBytes());
   }
   boundVertices_ = shaderAndVertices;
-}
-
-// Lets the next triangles be drawn with the selected shaders.
-void ManagedContext3D::useProgram() {
-  const unsigned program = findOrCreateProgram();
-  if (program == usedProgram_) return;
-  glUseProgram(program);
-  usedProgram_ = program;
-}
-
-// Returns the OpenGL name of the program that consists of the selected shaders.
-unsigned ManagedContext3D::findOrCreateProgram() {
-  for (const Program& known : programs_) {
-    const bool hasVertexShader = known.vertex.lock() == vertexShader_.source;
-    if (hasVertexShader && known.pixel.lock() == pixelShader_.source) return known.name;
-  }
-
-  deleteUnusedPrograms();
-  const unsigned program = createProgram();
-  programs_.push_back({vertexShader_.source, pixelShader_.source, program});
-  return program;
-}
-
-// Deletes the programs whose shaders no longer exist.
-void ManagedContext3D::deleteUnusedPrograms() {
-  std::erase_if(programs_, [](const Program& program) {
-    const bool isUnused = program.vertex.expired() || program.pixel.expired();
-    if (isUnused) glDeleteProgram(program.name);
-    return isUnused;
-  });
-}
-
-// `name` is the name of the shader's constants in its code. `resetState` binds their buffer to the same
-// point.
-static void bindConstants(unsigned program, const char* name, ShaderStage bindingPoint) {
-  const unsigned block = glGetUniformBlockIndex(program, name);
-  const bool hasConstants = block != GL_INVALID_INDEX;
-  if (hasConstants) glUniformBlockBinding(program, block, bindingPoint);
-}
-
-// Links the selected shaders. Sets where they find their constants and textures.
-unsigned ManagedContext3D::createProgram() const {
-  const unsigned program = runtime::makeProgram(vertexShader_.source->code, pixelShader_.source->code);
-  bindConstants(program, "VertexConstants", vertex_shader);
-  bindConstants(program, "PixelConstants", pixel_shader);
-
-  glUseProgram(program);  // since glUniform1i changes the program in use
-  for (const std::size_t stage : pixelShader_.source->textureStages) {
-    const std::string nameInShader = "stage" + std::to_string(stage);
-    const int location = glGetUniformLocation(program, nameInShader.c_str());
-    glUniform1i(location, static_cast<int>(stage));
-  }
-  return program;
 }
 
 // Releases the textures that the pixel shader doesn't read.

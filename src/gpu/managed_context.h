@@ -11,24 +11,20 @@
 #include <utility>
 #include <vector>
 
+#include "gpu/frame_buffers.h"
 #include "gpu/managed_buffer.h"
 #include "gpu/managed_texture.h"
 #include "gpu/render_state.h"
-#include "gpu/shader_package.h"
+#include "gpu/shader_programs.h"
 #include "runtime/application.h"
 #include "runtime/frame.h"
-#include "runtime/graphics.h"
 #include "runtime/window.h"
 
 namespace gpu {
 
-enum ShaderStage { vertex_shader, pixel_shader };
-
 class ManagedContext3D {
  public:
-  struct Options {
-    bool depthstencil = false, antialiasing = false;
-  };
+  using Options = FrameBuffers::Options;
   explicit ManagedContext3D(runtime::Application& application, Options options);
   explicit ManagedContext3D(runtime::Application& application) : ManagedContext3D(application, Options()) {}
   // All resources have to be destroyed first.
@@ -51,7 +47,7 @@ class ManagedContext3D {
   // Clears a part of the next frame or of the shown one, so that only this part has to be drawn again. Use
   // this instead of Clear. The next frame can be drawn in several steps before Present. Both frames are lost
   // if the device was lost or the stage's size has changed.
-  enum class Target { next, shown };
+  using Target = FrameBuffers::Target;
   void ClearPart(Target target, const runtime::Frame::Box& part, runtime::Rgb color);
   void Scroll(int left, int top);  // moves the shown frame, see Window::setBackdrop
 
@@ -89,20 +85,12 @@ class ManagedContext3D {
   bool makeCurrent() const;
   void createObjects();
   void recover();
-  void fitFramesToStage();
-  unsigned createRenderBuffer(unsigned format) const;
-  void freeFrames();
   bool prepareToDraw();
-  void bindNextFrame();
   void resetState();
   Shader& shaderOf(ShaderStage stage) { return stage == vertex_shader ? vertexShader_ : pixelShader_; }
   void select(ShaderStage stage, ShaderSourcePtr source);
   void bindVertices(ManagedVertexBuffer& vertices);
   static void sendConstants(Shader& shader);
-  void useProgram();
-  unsigned findOrCreateProgram();
-  void deleteUnusedPrograms();
-  unsigned createProgram() const;
   void releaseUnusedTextures();
   void bindTextures();
   template <class Source, class... TextureOptions>
@@ -119,25 +107,16 @@ class ManagedContext3D {
   Shader vertexShader_{std::vector<Register>(vertexRegisters)},
       pixelShader_{std::vector<Register>(pixelRegisters)};
   std::array<TexturePtr, 8> textures_;  // by texture stage
-  struct Program {  // deleted after one of its shaders was destroyed, when the next program is created
-    std::weak_ptr<const ShaderSource> vertex, pixel;
-    unsigned name;
-  };
-  std::vector<Program> programs_;
 
-  // OpenGL names of the objects on the device, and their size
-  int width_ = 0, height_ = 0;
-  runtime::Layer nextFrame_, shownFrame_;
-  // With antialiasing, frames are drawn to this frame buffer, and then copied to `nextFrame_`.
-  unsigned multisampledFrame_ = 0, multisampledColors_ = 0;
-  unsigned depthAndStencil_ = 0;
+  // The objects on the device. Vertex array and samplers are OpenGL names.
+  FrameBuffers frames_;
+  ShaderPrograms programs_;
   unsigned vertexArray_ = 0;
   std::array<unsigned, 8> samplers_{};
 
   // OpenGL's current state
   std::optional<RenderState> sentState_;
   std::array<unsigned, 8> boundTextures_{};  // their OpenGL names, by texture stage
-  unsigned usedProgram_ = 0;
   // The bound vertices, and the vertex shader that reads them
   std::pair<const ShaderSource*, const ManagedVertexBuffer*> boundVertices_;
 };
