@@ -1,6 +1,6 @@
 #include "gui/baked_objects_cache.h"
 
-#include "gui/tools.h"
+#include "gui/baking.h"
 
 namespace gui {
 

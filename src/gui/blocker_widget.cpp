@@ -2,7 +2,7 @@
 
 #include <limits>
 
-#include "gui/tools.h"
+#include "gui/display_tree.h"
 
 namespace gui {
 

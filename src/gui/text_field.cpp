@@ -63,4 +63,20 @@ void TextField::restoreAlignment() {
   centerLine_.reset();
 }
 
+bool FitTextIntoWidth(runtime::TextField& text, const std::vector<double>& heights) {
+  runtime::TextField::Style style = text.style();
+  ASSERT(!style.wrap, "the text has more than one line");
+  if (text.text().empty()) return true;
+  const double mostWidth = 0.98 * style.boxWidth;  // leaves a small margin
+  for (const double height : heights) {
+    if (height > style.boxHeight) continue;
+    style.size = height;
+    text.setStyle(style);
+    const runtime::Point size = text.textSize();
+    const bool fits = size.x < mostWidth && size.y <= style.boxHeight;
+    if (fits) return true;
+  }
+  return false;
+}
+
 }  // namespace gui

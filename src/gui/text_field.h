@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "runtime/text_field.h"
 
@@ -33,5 +34,9 @@ class TextField : public runtime::TextField {
   // The y of the text's centre in the parent; only set while `alignVertically` is in effect
   std::optional<double> centerLine_;
 };
+
+// Sets the first of these letter heights at which the text fits into its box on one line. If none of them
+// does, the text keeps the last height, and the function returns false.
+bool FitTextIntoWidth(runtime::TextField& text, const std::vector<double>& heights);
 
 }  // namespace gui

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "gui/tools.h"
+#include "gui/baking.h"
 #include "runtime/image.h"
 #include "runtime/shape.h"
 

@@ -1,10 +1,12 @@
 // Buttons, clicks, texts, page marks and the developer console.
 #include "gui/app_listeners.h"
+#include "gui/baking.h"
 #include "gui/button.h"
 #include "gui/developer_console.h"
 #include "gui/page_navigation_widget.h"
+#include "gui/display_tree.h"
 #include "gui/text_field.h"
-#include "gui/tools.h"
+#include "gui/placement.h"
 #include "gui_fixture.h"
 #include "runtime/keys.h"
 #include "runtime/shape.h"

@@ -16,7 +16,7 @@
 #include "core/numbers.h"
 #include "gui/button.h"
 #include "gui/display_object_stack_controller.h"
-#include "gui/tools.h"
+#include "gui/placement.h"
 #include "lobby/data/login_data.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen.h"

@@ -1,8 +1,8 @@
 #include "lobby/dialogs/item_icons.h"
 
 #include "gui/card_icon.h"
+#include "gui/placement.h"
 #include "gui/symbol.h"
-#include "gui/tools.h"
 #include "lobby/rules/enums.h"
 
 namespace lobby {

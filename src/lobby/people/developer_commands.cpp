@@ -5,7 +5,7 @@
 #include <nlohmann/json.hpp>
 
 #include "gui/developer_console.h"
-#include "gui/tools.h"
+#include "gui/display_tree.h"
 #include "lobby/client.h"
 #include "lobby/replays.h"
 #include "lobby/rules/card_rules.h"

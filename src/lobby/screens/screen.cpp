@@ -1,7 +1,7 @@
 #include "lobby/screens/screen.h"
 
 #include "gui/gui.h"
-#include "gui/tools.h"
+#include "gui/placement.h"
 #include "runtime/lists.h"
 #include "runtime/record.h"
 #include "runtime/text.h"
