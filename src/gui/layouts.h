@@ -11,6 +11,7 @@ namespace gui {
 
 class Gui;
 class Symbol;
+struct LayoutFile;
 
 class Layouts {
  public:
@@ -24,14 +25,12 @@ class Layouts {
   std::string attribute(const std::string& layout, const char* name);
 
  private:
-  friend class Element;
-  friend class Builder;
-  struct File;
-  const File& file(const std::string& name);
+  friend class LayoutBuilder;
+  const LayoutFile& file(const std::string& name);
   runtime::TexturePtr pictureInstead(const std::string& name) const;
 
   Gui& gui_;
-  std::map<std::string, std::unique_ptr<File>> files_;
+  std::map<std::string, std::unique_ptr<LayoutFile>> files_;
 };
 
 }  // namespace gui

@@ -81,7 +81,7 @@ class Symbol : public runtime::Container {
   virtual void setLit(bool isLit);
 
  private:
-  friend class Builder;
+  friend class LayoutBuilder;
   DisplayObject* lookUp(std::string_view path) const;
   void updateLight(const runtime::PointerEvent& event);
 
