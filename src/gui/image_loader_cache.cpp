@@ -27,8 +27,8 @@ ImageLoaderCache::Widget ImageLoaderCache::GetInstance(const std::string& imageU
                                              wheelInnerDiameter);
 }
 
-void ImageLoaderCache::PrecacheImage(const std::string& imageUrl, runtime::PicturePtr picture) {
-  precache_[imageUrl] = std::make_shared<RemotePicture>(application_, client_, std::move(picture));
+void ImageLoaderCache::PrecacheImage(const std::string& imageUrl, const runtime::PicturePtr& picture) {
+  precache_[imageUrl] = std::make_shared<RemotePicture>(picture);
 }
 
 // Returns the address for this size, otherwise that of any other size or of the default avatar.

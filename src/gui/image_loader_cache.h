@@ -20,7 +20,8 @@ class ImageLoaderCache {
   // this size, or nothing if the diameter is 0.
   Widget GetInstance(const std::string& imageUrl, double width, double height, double wheelOuterDiameter = 0,
                      double wheelInnerDiameter = 0);
-  void PrecacheImage(const std::string& imageUrl, runtime::PicturePtr picture);  // the picture stays cached
+  // Adds a picture, which then stays cached.
+  void PrecacheImage(const std::string& imageUrl, const runtime::PicturePtr& picture);
 
   // Sizes of avatars. A profile has a separate address for each size, but any of them may be missing.
   enum AvatarSize { AVATAR_SMALL_SIZE, AVATAR_NORMAL_SIZE, AVATAR_BIG_SIZE };

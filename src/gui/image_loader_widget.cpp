@@ -6,27 +6,6 @@
 
 namespace gui {
 
-constexpr double timeout = 5500;  // milliseconds until a load counts as failed
-
-RemotePicture::RemotePicture(runtime::Application& application, runtime::HttpClient& client,
-                             const std::string& url)
-    : loader(application, client, timeout) {
-  listener_ = loader.ended.add([this](const runtime::PicturePtr& picture) { setResult(picture); });
-  loader.load(url);
-}
-
-RemotePicture::RemotePicture(runtime::Application& application, runtime::HttpClient& client,
-                             runtime::PicturePtr picture)
-    : loader(application, client, timeout) {  // has nothing to load, since the caller already has the picture
-  setResult(picture);
-}
-
-// The picture is null if it couldn't be loaded.
-void RemotePicture::setResult(const runtime::PicturePtr& picture) {
-  ended_ = true;
-  if (picture) texture_ = std::make_shared<runtime::Texture>(picture, /*scale=*/1, /*mipmaps=*/true);
-}
-
 ImageLoaderWidget::ImageLoaderWidget(runtime::Application& application,
                                      std::shared_ptr<RemotePicture> picture, runtime::Point size,
                                      double outerDiameter, double innerDiameter)
@@ -46,11 +25,11 @@ void ImageLoaderWidget::load(std::shared_ptr<RemotePicture> picture) {
   }
 
   if (outerDiameter_ > 0) addWheel();
-  const auto onEnded = [this](const runtime::PicturePtr& /*picture*/) {
+  const auto onEnd = [this] {
     const auto kept = shared_from_this();  // a callback may remove this widget from its parent
     showResult();
   };
-  listener_ = picture_->loader.ended.add(onEnded);
+  listener_ = picture_->onEnd(onEnd);
 }
 
 void ImageLoaderWidget::addWheel() {

@@ -5,28 +5,11 @@
 #include <memory>
 #include <vector>
 
-#include "net/loader_with_timeout.h"
+#include "gui/remote_picture.h"
 #include "runtime/container.h"
 #include "runtime/image.h"
 
 namespace gui {
-
-// The picture of one address, or the failure to load it. All widgets that show it share this object.
-class RemotePicture {
- public:
-  RemotePicture(runtime::Application& application, runtime::HttpClient& client, const std::string& url);
-  RemotePicture(runtime::Application& application, runtime::HttpClient& client, runtime::PicturePtr picture);
-
-  bool ended() const { return ended_; }
-  const runtime::TexturePtr& texture() const { return texture_; }  // null if the load failed
-  net::LoaderWithTimeout loader;
-
- private:
-  void setResult(const runtime::PicturePtr& picture);
-  bool ended_ = false;
-  runtime::TexturePtr texture_;
-  runtime::Listener listener_;
-};
 
 class ImageLoaderWidget : public runtime::Container {
  public:

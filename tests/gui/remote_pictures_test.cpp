@@ -182,7 +182,7 @@ TEST_F(RemotePictures, loadedPictureIsReplacedAtOnceByAnotherLoadedOne) {
   const auto widget = makeWidgetFor("/a");
   awaitEndOfLoading(*widget);
   const auto newPicture = std::make_shared<runtime::Picture>(/*width=*/7, /*height=*/7);
-  widget->load(std::make_shared<RemotePicture>(application, client, newPicture));
+  widget->load(std::make_shared<RemotePicture>(newPicture));
   ASSERT_EQ(widget->numChildren(), 1);
   EXPECT_EQ(imageIn(*widget).texture->width(), 7);
 }
