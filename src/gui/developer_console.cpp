@@ -14,12 +14,11 @@ namespace {
 constexpr std::size_t mostLines = 3000;
 constexpr char consoleKey = '`';  // the key's code, and the character that it types
 constexpr double lineHeight = 22, consoleMargin = 6;
-// In pixels; a chart shows one frame per pixel of its width
-constexpr double chartWidth = 240, chartHeight = 60;
 
 }  // namespace
 
-DeveloperConsole::DeveloperConsole(Gui& gui) : gui_(gui) {
+DeveloperConsole::DeveloperConsole(Gui& gui)
+    : graphs(std::make_shared<DeveloperGraphs>(gui.font)), gui_(gui) {
   visible = false;
   const auto onKey = [this](const runtime::KeyEvent& event) {
     if (event.code != consoleKey) return;
@@ -30,8 +29,8 @@ DeveloperConsole::DeveloperConsole(Gui& gui) : gui_(gui) {
     }
   };
   const auto onFrame = [this](double /*seconds*/) {
-    recordGraphs();  // even while the console is closed
-    if (visible) drawGraphs();
+    graphs->record();  // even while the console is closed
+    if (visible) graphs->redraw();
   };
   const auto onPointer = [this](runtime::PointerEvent& event) {
     if (event.kind == runtime::PointerEvent::wheel) turnWheel(event.delta);
@@ -44,7 +43,7 @@ DeveloperConsole::DeveloperConsole(Gui& gui) : gui_(gui) {
 }
 
 // Creates the console's content for the current size of the stage. From top to bottom, it consists of the
-// log's rows, a thin line and the input field. The charts are in front of the log, on the right.
+// log's rows, a thin line and the input field. The graphs are in front of the log, on the right.
 void DeveloperConsole::open() {
   const runtime::Stage& stage = gui_.application.stage;
   const double width = stage.stageWidth();
@@ -57,8 +56,8 @@ void DeveloperConsole::open() {
   background.line({0, inputTop}, {width, inputTop}, /*thickness=*/1, /*color=*/0x808080);
   addRows(inputTop);
   addInput(inputTop, width);
-  charts_ = &make<runtime::Container>();
-  charts_->x = width - chartWidth - consoleMargin;
+  addChild(graphs);
+  graphs->x = width - DeveloperGraphs::chartWidth - consoleMargin;
 
   visible = true;
   showLines();
@@ -146,60 +145,6 @@ void DeveloperConsole::showLines() {
       row.setColor(line.color);
     }
   }
-}
-
-void DeveloperConsole::addGraph(const std::string& name, std::function<double()> value) {
-  graphs_[name].value = std::move(value);
-}
-
-void DeveloperConsole::fixGraphRange(const std::string& name, double min, double max) {
-  graphs_[name].fixedRange = {min, max};
-}
-
-// Called in each frame. Adds the current value of each graph.
-void DeveloperConsole::recordGraphs() {
-  for (auto& [name, graph] : graphs_) {
-    if (!graph.value) continue;  // only its range has been set so far
-    graph.values.push_back(graph.value());
-    if (graph.values.size() > chartWidth) graph.values.pop_front();
-  }
-}
-
-// Draws all charts again, one below the other.
-void DeveloperConsole::drawGraphs() {
-  charts_->removeChildren();
-  double top = consoleMargin;
-  for (const auto& [name, graph] : graphs_) {
-    if (graph.values.empty()) continue;
-    drawGraph(name, graph, top);
-    top += chartHeight + consoleMargin;
-  }
-}
-
-void DeveloperConsole::drawGraph(const std::string& name, const Graph& graph, double top) {
-  const auto [min, max] = rangeOf(graph);
-  auto& chart = charts_->make<runtime::Shape>();
-  chart.rectangle({0, top, chartWidth, chartHeight}, /*color=*/0xE0E0E0);
-  runtime::Point previous;
-  for (std::size_t i = 0; i < graph.values.size(); ++i) {
-    double share = 0.5;  // of the chart's height; in the middle if all values are the same
-    if (max > min) share = std::clamp((graph.values[i] - min) / (max - min), 0.0, 1.0);
-    const runtime::Point point{static_cast<double>(i), top + chartHeight * (1 - share)};
-    if (i > 0) chart.line(previous, point, /*thickness=*/1, /*color=*/0x3060A0);
-    previous = point;
-  }
-
-  std::ostringstream caption;  // such as "speed: 5 (0 to 12)"
-  caption << name << ": " << graph.values.back() << " (" << min << " to " << max << ')';
-  const runtime::TextField::Style style{.size = 14, .color = 0x202020};
-  charts_->make<runtime::TextField>(gui_.font, caption.str(), style).y = top;
-}
-
-// Returns the values that belong to the lower and upper edge of the chart.
-DeveloperConsole::Range DeveloperConsole::rangeOf(const Graph& graph) {
-  if (graph.fixedRange) return *graph.fixedRange;
-  const auto [min, max] = std::ranges::minmax(graph.values);
-  return {min, max};
 }
 
 // Handles what the user has entered: a command such as "/add me coins 5", or the path of a stored value.

@@ -4,13 +4,14 @@
 #include <deque>
 #include <functional>
 #include <map>
+#include <memory>
 #include <nlohmann/json.hpp>
-#include <optional>
 #include <sstream>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "gui/developer_graphs.h"
 #include "runtime/container.h"
 #include "runtime/input_field.h"
 #include "runtime/record.h"
@@ -44,10 +45,7 @@ class DeveloperConsole : public runtime::Container {
     log(0xB02010, values...);
   }
 
-  // A chart of a value over time, beside the log. Its range follows the values unless it is fixed.
-  void addGraph(const std::string& name, std::function<double()> value);
-  void removeGraph(const std::string& name) { graphs_.erase(name); }
-  void fixGraphRange(const std::string& name, double min, double max);
+  const std::shared_ptr<DeveloperGraphs> graphs;  // beside the log
 
   void hide();  // closes the console and clears its log, but keeps commands, records and graphs
 
@@ -55,14 +53,6 @@ class DeveloperConsole : public runtime::Container {
   struct Line {
     std::string text;
     runtime::Rgb color;
-  };
-  struct Range {
-    double min, max;
-  };
-  struct Graph {
-    std::function<double()> value;
-    std::deque<double> values;        // one value for each frame, the oldest first
-    std::optional<Range> fixedRange;  // if not set, the graph shows all of its values
   };
   template <class... Values>
   void log(runtime::Rgb color, const Values&... values) {
@@ -79,10 +69,6 @@ class DeveloperConsole : public runtime::Container {
   void write(const std::string& text, runtime::Rgb color);
   void turnWheel(double delta);
   void showLines();
-  void recordGraphs();
-  void drawGraphs();
-  void drawGraph(const std::string& name, const Graph& graph, double top);
-  static Range rangeOf(const Graph& graph);
   void handleInputKey(int code);
   void open();
   void addRows(double bottom);
@@ -95,14 +81,12 @@ class DeveloperConsole : public runtime::Container {
   Gui& gui_;
   std::map<std::string, Executor> commands_;
   std::map<std::string, runtime::Record> records_;
-  std::map<std::string, Graph> graphs_;
   std::deque<Line> lines_;
   int newerLines_ = 0;  // how many lines were added after the lowest visible one
   std::string lastCommand_;
 
   std::vector<runtime::TextField*> rows_;  // the visible lines, from top to bottom
   runtime::InputField* input_ = nullptr;
-  runtime::Container* charts_ = nullptr;
   std::vector<runtime::Listener> listeners_;
 };
 

@@ -332,13 +332,13 @@ TEST_F(Console, DeveloperConsoleShowsValuesInStoredRecords) {
 TEST_F(Console, DeveloperConsoleShowsGraphsWithTheirRange) {
   pressOpeningKey();
   double height = 3;
-  console->addGraph("waves", [&] { return height; });
+  console->graphs->addGraph("waves", [&] { return height; });
   runFrame();
   height = 7;
   runFrame();
   EXPECT_TRUE(shows("waves: 7 (3 to 7)")) << "the range should include all values";
 
-  console->fixGraphRange("waves", 0, 10);
+  console->graphs->fixGraphRange("waves", 0, 10);
   runFrame();
   EXPECT_TRUE(shows("waves: 7 (0 to 10)"));
 }

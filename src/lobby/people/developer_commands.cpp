@@ -86,9 +86,9 @@ void DeveloperCommands::bindInspection() {
     console_->info(tree);
   });
   console_->addCommand("frames", [this](const std::string& off) {
-    if (off == "off") return console_->removeGraph("frame, ms");
+    if (off == "off") return console_->graphs->removeGraph("frame, ms");
     const auto frame_time = [this] { return client_.loop.lastFrameTime() * 1000; };
-    console_->addGraph("frame, ms", frame_time);
+    console_->graphs->addGraph("frame, ms", frame_time);
   });
   console_->addCommand("clear_options", [this](const auto&) {
     client_.options.clear();
