@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "gui/gui.h"
+#include "gui/scroll_bars.h"
 
 namespace gui {
 
@@ -17,8 +18,6 @@ constexpr double endFriction = 3, endSpring = 0.03, springDepth = 10;
 // Beyond an end, the content moves by this share of the finger's motion.
 constexpr double dragFactorBeyondEnd = 0.5;
 constexpr double animationTime = 150;  // milliseconds
-constexpr double barThickness = 4, barMargin = 2, shortestBar = 100, shortestBarBeyondEnd = 10;
-constexpr double fadeDelay = 250;  // milliseconds
 
 runtime::Rectangle toWholeUnits(const runtime::Rectangle& box) {
   return {std::trunc(box.x), std::trunc(box.y), std::trunc(box.width), std::trunc(box.height)};
@@ -30,13 +29,6 @@ void enlargeTo(double width, double height, runtime::Rectangle& box) {
   box.height = std::max(box.height, std::trunc(height));
 }
 
-std::shared_ptr<runtime::Shape> makeInvisibleBar() {
-  const auto bar = std::make_shared<runtime::Shape>();
-  bar->alpha = 0;
-  bar->touchable = false;
-  return bar;
-}
-
 }  // namespace
 
 // Accesses the members of one direction, so that both directions can share their code.
@@ -44,28 +36,14 @@ struct ScrollController::Axis {
   double Point::*xOrY;
   double Rectangle::*leftOrTop;
   double Rectangle::*widthOrHeight;
-  double runtime::DisplayObject::*scaleXOrY;
 
   double coordinate(const Point& point) const { return point.*xOrY; }
   double& coordinate(Point& point) const { return point.*xOrY; }
   double start(const Rectangle& box) const { return box.*leftOrTop; }
-  double& start(Rectangle& box) const { return box.*leftOrTop; }
   double size(const Rectangle& box) const { return box.*widthOrHeight; }
-  double scale(const runtime::DisplayObject& object) const { return object.*scaleXOrY; }
-  // Returns a point from its coordinates in this direction and in the other one.
-  Point pointOf(double along, double across) const {
-    const bool isHorizontal = xOrY == &Point::x;  // `xOrY` says which member of a Point this direction uses
-    return isHorizontal ? Point{along, across} : Point{across, along};
-  }
-  // Returns the scroll position at which the end of the content is visible.
-  double highestPosition(const Rectangle& content, const Rectangle& visible) const {
-    return start(content) + size(content) - size(visible);
-  }
 };
-const ScrollController::Axis ScrollController::horizontal{&Point::x, &Rectangle::x, &Rectangle::width,
-                                                          &runtime::DisplayObject::scaleX};
-const ScrollController::Axis ScrollController::vertical{&Point::y, &Rectangle::y, &Rectangle::height,
-                                                        &runtime::DisplayObject::scaleY};
+const ScrollController::Axis ScrollController::horizontal{&Point::x, &Rectangle::x, &Rectangle::width};
+const ScrollController::Axis ScrollController::vertical{&Point::y, &Rectangle::y, &Rectangle::height};
 
 ScrollController::ScrollController(Gui& gui) : gui_(gui) {}
 
@@ -87,8 +65,7 @@ void ScrollController::addScrollControl(runtime::Container& content, runtime::Co
   setContentRect(contentRect);
   setContainerViewport(viewport);
 
-  verticalBar_ = makeInvisibleBar();
-  horizontalBar_ = makeInvisibleBar();
+  bars_ = std::make_unique<ScrollBars>(gui_.application, content, container);
   updateScrollBars();
   pointer_ = container.pointer().add([this](runtime::PointerEvent& event) { handlePointer(event); });
 }
@@ -97,14 +74,9 @@ void ScrollController::removeScrollControll() {
   if (!content_) return;
   pointer_.remove();
   frames_.remove();
-  fading_.remove();
-  fadeDelay_.cancel();
+  bars_ = nullptr;
   content_->scrollRectangle.reset();
   container_->touchableChildren = true;  // it is false if the content is still moving, see `frameStep`
-  container_->removeChild(*verticalBar_);
-  container_->removeChild(*horizontalBar_);
-  verticalBar_ = nullptr;
-  horizontalBar_ = nullptr;
   content_ = nullptr;
   container_ = nullptr;
   viewport_.reset();
@@ -198,13 +170,20 @@ ScrollController::Point ScrollController::scrollPosition() const {
   return {visible.x, visible.y};
 }
 
+// Returns the scroll positions at which the start and the end of the content are visible. For content that is
+// shorter than the viewport, the "highest" one is below the lowest.
+ScrollController::Range ScrollController::scrollRange(const Axis& axis) const {
+  const Rectangle content = *contentRect();
+  const double start = axis.start(content);
+  return {.lowest = start, .highest = start + axis.size(content) - axis.size(visiblePart())};
+}
+
 // Returns how far the content is scrolled: 0 at its start, 0.5 in the middle, 1 at its end. The player can
 // drag it further than that; the result is then below 0 or above 1.
 double ScrollController::relativePosition(const Axis& axis) const {
-  const Rectangle content = *contentRect();
-  const Rectangle visible = visiblePart();
-  const double scrolled = axis.start(visible) - axis.start(content);
-  const double longestWay = axis.size(content) - axis.size(visible);
+  const auto [lowest, highest] = scrollRange(axis);
+  const double scrolled = axis.coordinate(scrollPosition()) - lowest;
+  const double longestWay = highest - lowest;
   if (longestWay > 0) return scrolled / longestWay;
 
   // Short content is completely visible. It has only one valid position, and any other one is beyond an end.
@@ -274,14 +253,14 @@ void ScrollController::scrollToLeft(bool animated) {
 
 void ScrollController::scrollToRight(bool animated) {
   if (!content_) return;
-  const double x = horizontal.highestPosition(*contentRect(), visiblePart());
+  const double x = scrollRange(horizontal).highest;
   scrollTo({x, scrollPosition().y}, animated);
 }
 
 void ScrollController::scrollToBottom(bool animated) {
   if (!content_) return;
   contentHasChanged();  // measures the content again
-  const double y = vertical.highestPosition(*contentRect(), visiblePart());
+  const double y = scrollRange(vertical).highest;
   if (y >= 0) scrollTo({scrollPosition().x, y}, animated);  // otherwise the content is too short to scroll
 }
 
@@ -345,11 +324,11 @@ void ScrollController::handlePointer(runtime::PointerEvent& event) {
       if (!paused_) press(event.position);
       break;
     case runtime::PointerEvent::move:
-      if (touching_) move(event.position);
+      if (touchingScreen()) move(event.position);
       break;
     case runtime::PointerEvent::release:
     case runtime::PointerEvent::out:
-      if (touching_) release(event.position);
+      if (touchingScreen()) release(event.position);
       break;
     case runtime::PointerEvent::wheel:
       if (!gui_.mobile) turnWheel(event.delta);
@@ -362,10 +341,9 @@ void ScrollController::handlePointer(runtime::PointerEvent& event) {
 // Called when the player puts a finger on the content, or presses the mouse button.
 void ScrollController::press(Point position) {
   if (isMovingToPage_) return;  // the content can't be dragged again before it has reached its page
-  touching_ = true;
   // On a phone, the content only scrolls when the finger has moved too far for a tap. With a mouse, the press
   // itself counts as a click, so each movement after it scrolls.
-  mayStillBeTap_ = gui_.mobile;
+  touch_ = gui_.mobile ? Touch::mayBeTap : Touch::drag;
   lastPressTime_ = gui_.application.clock->milliseconds();
   finger_ = position;
   fingerAtLastStep_ = position;
@@ -374,11 +352,11 @@ void ScrollController::press(Point position) {
 
 // Called when the finger moves. The content doesn't move before it is clear that this is no tap.
 void ScrollController::move(Point position) {
-  if (mayStillBeTap_) {
+  if (touch_ == Touch::mayBeTap) {
     const Point way = position - finger_;  // from where the finger was pressed
     const double tolerance = gui_.application.stage.tapTolerance();
     if (way.length() <= tolerance) return;
-    mayStillBeTap_ = false;
+    touch_ = Touch::drag;
     // Subtracts the tolerance, so that the content doesn't jump when it begins to follow the finger.
     fingerAtLastStep_ = finger_ + way * (tolerance / way.length());
   }
@@ -388,10 +366,11 @@ void ScrollController::move(Point position) {
 
 // Called when the player lifts the finger. If the content is moving, it coasts in the next frames.
 void ScrollController::release(Point position) {
-  touching_ = false;
+  const bool wasDragged = touch_ == Touch::drag;
+  touch_ = Touch::none;
   // The finger only moves the content in `frameStep`. A short touch may end before the next call of it.
   const bool hadNoFrame = lastPressTime_ > lastFrameTime_;
-  const bool isSwipe = !mayStillBeTap_ && position != finger_;  // the finger still moves while it is lifted
+  const bool isSwipe = wasDragged && position != finger_;  // the finger still moves while it is lifted
   if (hadNoFrame && isSwipe) {
     frameStep();  // moves the content, which then coasts
   } else if (hadNoFrame) {
@@ -441,13 +420,13 @@ void ScrollController::frameStep() {
   if (!content_) return;  // a listener of `scrollPositionChange` has removed the content
 
   const bool isAtRest = speed_ == Point{};
-  const bool isGuided = animationTarget_ || touching_;  // by `scrollTo` or a finger, which may move it again
+  const bool isGuided = animationTarget_ || touchingScreen();  // `scrollTo` or a finger may move it again
   // Content beyond an end will still spring back.
   const bool hasFinished = isAtRest && !isGuided && scrollingWithinContentArea();
   if (hasFinished) {
     isMovingToPage_ = false;  // the page has been reached
     frames_.remove();
-    hideScrollBars();
+    bars_->hideScrollBars();
   }
   container_->touchableChildren = isAtRest;  // so that a drag doesn't click the items of a list
 }
@@ -469,9 +448,7 @@ void ScrollController::animatedStep(double milliseconds) {
 
 // Returns the animation's target. An end of the content limits it, unless the content is already beyond that.
 double ScrollController::reachableTarget(const Axis& axis) const {
-  const Rectangle content = *contentRect();
-  const double lowest = axis.start(content);
-  const double highest = axis.highestPosition(content, visiblePart());
+  const auto [lowest, highest] = scrollRange(axis);
   const double current = axis.coordinate(exactPosition_);
   double target = axis.coordinate(*animationTarget_);
   if (current >= lowest) target = std::max(target, lowest);
@@ -492,13 +469,11 @@ void ScrollController::fingerStep(double milliseconds) {
 
 // Moves released content, which coasts or springs back.
 void ScrollController::freeStep(double milliseconds) {
-  const Rectangle content = *contentRect();
-  const Rectangle visible = visiblePart();
+  const Point drawnPosition = scrollPosition();
   Point step;
   Motion motion = Motion::coasting;
   for (const Axis* axis : {&horizontal, &vertical}) {
-    const double lowest = axis->start(content);
-    const double highest = axis->highestPosition(content, visible);
+    const auto [lowest, highest] = scrollRange(*axis);
     const double current = axis->coordinate(exactPosition_);
     double next = nextFreePosition(*axis, milliseconds);
 
@@ -508,7 +483,7 @@ void ScrollController::freeStep(double milliseconds) {
     if (returnsToStart) next = lowest;
     if (returnsToEnd) next = highest;
     if (returnsToStart || returnsToEnd) motion = Motion::stopping;
-    axis->coordinate(step) = next - axis->start(visible);  // from the position at which it is drawn
+    axis->coordinate(step) = next - axis->coordinate(drawnPosition);
   }
   moveBy(step, milliseconds, {highestSpeed, highestSpeed}, motion);
 }
@@ -536,10 +511,9 @@ double ScrollController::nextFreePosition(const Axis& axis, double milliseconds)
   }
 
   // The spring's target is a bit inside the end, so that the content really returns.
-  const Rectangle content = *contentRect();
+  const auto [lowest, highest] = scrollRange(axis);
   const bool isBeforeStart = relativePosition(axis) < 0;
-  const double target = isBeforeStart ? axis.start(content) + springDepth
-                                      : axis.highestPosition(content, visiblePart()) - springDepth;
+  const double target = isBeforeStart ? lowest + springDepth : highest - springDepth;
   return nextPosition(previous, current, milliseconds, endFriction, endSpring, target);
 }
 
@@ -554,7 +528,7 @@ void ScrollController::moveBy(Point step, double milliseconds, Point highestSpee
   const Point newPosition = start + moved;
   const bool moves = moved != Point{};
   if (moves) {
-    if (touching_) showScrollBars();
+    if (touchingScreen()) bars_->showScrollBars();
     const Rectangle visible = visiblePart();
     setVisiblePart({newPosition.x, newPosition.y, visible.width, visible.height});
   }
@@ -579,12 +553,10 @@ double ScrollController::allowedDistance(const Axis& axis, double step, double l
   if (isSmall && motion != Motion::guided) {
     // Released content ignores small steps, which brings it to rest. But `freeStep` moves content that
     // springs back exactly to its end, even if that is only a small step.
-    const Rectangle content = *contentRect();
-    const Rectangle visible = visiblePart();
-    const double newPosition = axis.start(visible) + step;
-    const bool endsAtStart = newPosition == axis.start(content);
-    const bool endsAtEnd = newPosition == axis.highestPosition(content, visible);
-    if (!endsAtStart && !endsAtEnd) return 0;
+    const auto [lowest, highest] = scrollRange(axis);
+    const double newPosition = axis.coordinate(scrollPosition()) + step;
+    const bool endsAtAnEnd = newPosition == lowest || newPosition == highest;
+    if (!endsAtAnEnd) return 0;
   }
   return std::clamp(step, -longestStep, longestStep);
 }
@@ -611,83 +583,18 @@ void ScrollController::endCoasting() {
   exactPosition_ = previousExactPosition_;
 }
 
-// The bars
-
-// Draws the scroll bars for the current position, or hides those that aren't needed.
 void ScrollController::updateScrollBars() {
-  if (!verticalBar_) return;  // `addScrollControl` hasn't created the bars yet
-  for (const auto& bar : {verticalBar_, horizontalBar_}) {
-    const bool isInContainer = bar->parent() == container_.get();
-    if (!isInContainer) container_->addChild(bar);  // such as new bars
-  }
-
+  if (!bars_) return;  // `addScrollControl` hasn't created them yet
   const Rectangle content = *contentRect();
   const Rectangle visible = visiblePart();
-  const bool isTooHigh = content.height > visible.height;
-  const bool isTooWide = content.width > visible.width;
-  verticalBar_->visible = verticalScrollingEnabled && displayVerticalScrollbar && isTooHigh;
-  horizontalBar_->visible = horizontalScrollingEnabled && displayHorizontalScrollbar && isTooWide;
-  if (verticalBar_->visible) drawScrollBar(*verticalBar_, /*along=*/vertical, /*across=*/horizontal);
-  if (horizontalBar_->visible) drawScrollBar(*horizontalBar_, /*along=*/horizontal, /*across=*/vertical);
-}
-
-// Returns the length of a scroll bar, in units of the content. If a third of the content is visible, the bar
-// takes up a third of the viewport. It gets shorter while the content is beyond an end.
-double ScrollController::scrollBarLength(const Axis& axis) const {
-  const double visibleSize = axis.size(visiblePart());
-  const double contentSize = axis.size(*contentRect());
-  const double length = std::max(shortestBar, visibleSize * visibleSize / contentSize);
-  const double relative = relativePosition(axis);
-  const double beyondEnd = std::max(-relative, relative - 1);  // above 0 if the content is beyond an end
-  if (beyondEnd <= 0) return length;
-  return std::max(shortestBarBeyondEnd, length - visibleSize * beyondEnd);
-}
-
-// Draws a bar at the right or lower edge of the viewport. `along` is the direction that the bar shows, and
-// `across` is the other one.
-void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, const Axis& across) {
-  // The bar is drawn in units of the content, and scaled like it.
-  const double unscaledLength = scrollBarLength(along);
-  const Point size = along.pointOf(unscaledLength, barThickness);
-  bar.clear();
-  bar.rectangle({0, 0, size.x, size.y}, /*color=*/0xCCCCCC, /*alpha=*/0.5, /*cornerRadius=*/1);
-  bar.scaleX = content_->scaleX;
-  bar.scaleY = content_->scaleY;
-  bar.color = content_->color;
-
-  // The position of the bar is in units of the container.
-  const Rectangle viewport = containerViewport();
-  const double length = unscaledLength * along.scale(bar);
-  const double thickness = barThickness * across.scale(bar);
-  const double scrolledShare = std::clamp(relativePosition(along), 0.0, 1.0);
-  const double freeLength = along.size(viewport) - length;
-  const double barStart = along.start(viewport) + freeLength * scrolledShare;
-  const double edge = across.start(viewport) + across.size(viewport);
-  bar.setPosition(along.pointOf(barStart, edge - thickness - barMargin));
-}
-
-void ScrollController::showScrollBars() {
-  fadeDelay_.cancel();
-  fading_.remove();
-  verticalBar_->alpha = 1;
-  horizontalBar_->alpha = 1;
-}
-
-// The bars stay for a moment, and then fade out.
-void ScrollController::hideScrollBars() {
-  fadeDelay_ = runtime::DelayedCall(gui_.application.timers, fadeDelay, [this] { fadeOutScrollBars(); });
-}
-
-void ScrollController::fadeOutScrollBars() {
-  constexpr int fadeFrames = 5;
-  auto fadeStep = [this, framesLeft = fadeFrames](double /*seconds*/) mutable {
-    --framesLeft;
-    const double highestAlpha = framesLeft * (1.0 / fadeFrames);
-    verticalBar_->alpha = std::min(verticalBar_->alpha, highestAlpha);  // bars that weren't shown stay at 0
-    horizontalBar_->alpha = std::min(horizontalBar_->alpha, highestAlpha);
-    if (framesLeft == 0) fading_.remove();
-  };
-  fading_ = gui_.application.stage.frame.add(fadeStep);
+  std::optional<ScrollBars::Extent> verticalBar, horizontalBar;  // not set if there is no need for a bar
+  if (verticalScrollingEnabled && displayVerticalScrollbar && content.height > visible.height) {
+    verticalBar = {content.height, visible.height, relativePosition(vertical)};
+  }
+  if (horizontalScrollingEnabled && displayHorizontalScrollbar && content.width > visible.width) {
+    horizontalBar = {content.width, visible.width, relativePosition(horizontal)};
+  }
+  bars_->update(containerViewport(), verticalBar, horizontalBar);
 }
 
 }  // namespace gui

@@ -2,16 +2,16 @@
 // clearly moved, coasts when it is released, and springs back from beyond its ends.
 #pragma once
 
+#include <memory>
 #include <optional>
 
 #include "runtime/container.h"
-#include "runtime/shape.h"
 #include "runtime/signal.h"
-#include "runtime/timer.h"
 
 namespace gui {
 
 class Gui;
+class ScrollBars;
 
 // Positions and the content rectangle are in the content's own units, the viewport in those of the container.
 // The content is drawn at whole units, but moves by fractions of them.
@@ -62,9 +62,11 @@ class ScrollController {
   Point scrollPosition() const;
   Point speed() const { return speed_; }
   Point currentPage() const { return currentPage_; }
-  bool touchingScreen() const { return touching_; }
+  bool touchingScreen() const { return touch_ != Touch::none; }
   bool scrollingWithinContentArea() const;
-  bool followsFinger() const { return touching_ || hasPendingMove_; }  // until the frame after its release
+  bool followsFinger() const {
+    return touchingScreen() || hasPendingMove_;
+  }  // until the frame after its release
   bool inFreeScrollingState() const { return !animationTarget_ && !followsFinger(); }
 
   // Settings. A change takes effect immediately.
@@ -82,8 +84,12 @@ class ScrollController {
  private:
   struct Axis;
   static const Axis horizontal, vertical;
+  struct Range {
+    double lowest, highest;
+  };
 
   bool isEnabled(const Axis& axis) const;
+  Range scrollRange(const Axis& axis) const;
   double relativePosition(const Axis& axis) const;  // 0 at the start, 1 at the end
   bool isBeyondEnd(const Axis& axis) const;         // of the content; it can be dragged further than that
   Point sizeInContent(const Rectangle& areaOfContainer) const;
@@ -116,23 +122,20 @@ class ScrollController {
   void snapToPage();
 
   void updateScrollBars();
-  double scrollBarLength(const Axis& axis) const;
-  void drawScrollBar(runtime::Shape& bar, const Axis& along, const Axis& across);
-  void showScrollBars();
-  void hideScrollBars();
-  void fadeOutScrollBars();
 
   Gui& gui_;
   std::shared_ptr<runtime::Container> content_, container_;  // both null while there is nothing to scroll
+  std::unique_ptr<ScrollBars> bars_;
   std::optional<Rectangle> givenContentRect_;  // if not set, `contentRect` returns the children's bounds
   mutable std::optional<Rectangle> cachedBounds_, viewport_;  // not set until first needed
   double contentScale_ = 1;                                   // container units in one unit of the content
 
   // The pointer, in stage pixels
-  bool touching_ = false, paused_ = false;
-  bool hasPendingMove_ = false;      // whether the finger has moved since the last frame
-  bool mayStillBeTap_ = false;       // whether the touch may still be a tap: the finger has hardly moved
-  Point fingerAtLastStep_, finger_;  // in the last frame, which has moved the content, and now
+  enum class Touch { none, mayBeTap, drag };  // `mayBeTap` until the finger has clearly moved
+  Touch touch_ = Touch::none;
+  bool paused_ = false;
+  bool hasPendingMove_ = false;                   // whether the finger has moved since the last frame
+  Point fingerAtLastStep_, finger_;               // in the last frame, which has moved the content, and now
   double lastPressTime_ = 0, lastFrameTime_ = 0;  // milliseconds
 
   // The motion. `speed_` is smoothed, in units per millisecond. It is only used to determine the motion's
@@ -144,9 +147,7 @@ class ScrollController {
   Point animationSpeed_, currentPage_;
   bool isMovingToPage_ = false;  // whether released content is still moving to its page
 
-  std::shared_ptr<runtime::Shape> verticalBar_, horizontalBar_;
-  runtime::DelayedCall fadeDelay_;
-  runtime::Listener pointer_, frames_, fading_;
+  runtime::Listener pointer_, frames_;
 };
 
 }  // namespace gui

@@ -1,6 +1,7 @@
 #include "gui/scroll_controller.h"
 
 #include "gui_fixture.h"
+#include "runtime/shape.h"
 
 namespace gui {
 namespace {

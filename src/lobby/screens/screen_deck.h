@@ -17,6 +17,7 @@
 #include "lobby/screens/deck_limits.h"
 #include "lobby/screens/deck_rows.h"
 #include "lobby/screens/screen.h"
+#include "runtime/shape.h"
 
 namespace lobby {
 
