@@ -184,7 +184,7 @@ void DisplayObjectStackController::enterState(State state) {
   // Taps are ignored briefly after a transition, unless it was slow: then players saw the change coming.
   constexpr double slow = 400;  // milliseconds
   const bool wasSlow = realTime - transitionStartRealTime_ >= slow;
-  if (darkBackground_ && !wasSlow) gui_.pauseTaps();
+  if (darkBackground_ && !wasSlow) gui_.taps.pause();
 }
 
 void DisplayObjectStackController::waitInterstateFinish(Callback onReady) {

@@ -187,7 +187,7 @@ class LayoutBuilder {
   // A clip plays all pictures whose names begin with the same prefix.
   ObjectPtr makeClip(const LayoutElement& element) {
     const std::string prefix = element.text("pictures");
-    const std::vector<TexturePtr> frames = gui_.pictures(prefix);
+    const std::vector<TexturePtr> frames = gui_.pictures.getAll(prefix);
     if (frames.empty()) element.fail("there are no pictures '" + prefix + "...'");
     const double framesPerSecond = element.number("rate", 30);
     const auto clip = std::make_shared<runtime::Clip>(frames, framesPerSecond);

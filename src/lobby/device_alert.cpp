@@ -39,7 +39,7 @@ DeviceAlert::DeviceAlert(gui::Gui& gui, platform::LocalExtension::Alert alert)
   addChild(box_);
   listeners_.push_back(gui.application.stage.resized.add([this] { layout(); }));
   layout();
-  gui.pauseTaps();  // because the next tap may be meant for what the alert covers
+  gui.taps.pause();  // because the next tap may be meant for what the alert covers
 }
 
 bool DeviceAlert::isOpen(const runtime::Stage& stage) {
@@ -52,9 +52,9 @@ bool DeviceAlert::isOpen(const runtime::Stage& stage) {
 void DeviceAlert::wireButton(gui::Button& button, int number) {
   button.setText(alert_.buttons.at(number));
   const auto on_click = [this, &button, number](const runtime::PointerEvent&) {
-    // `pauseTaps` only blocks the lobby's own views. So clicks that are too early for an alert are ignored
+    // The pause only blocks the lobby's own views. So clicks that are too early for an alert are ignored
     // here.
-    if (gui_.ignoresClick()) return;
+    if (gui_.taps.ignoresClick()) return;
     const auto answer = [this, number] { closeAndAnswer(number); };
     gui_.ClickHandlerShim(&button, answer);  // plays the sound of a click first
   };
@@ -64,7 +64,7 @@ void DeviceAlert::wireButton(gui::Button& button, int number) {
 void DeviceAlert::closeAndAnswer(int button) {
   gui_.application.destroyLater(shared_from_this());  // not now, because its click handler is running
   removeFromParent();
-  gui_.pauseTaps();
+  gui_.taps.pause();
   alert_.onButton(button);
 }
 

@@ -201,7 +201,7 @@ void Frame::showScreen(Screen& screen, ViewCallbacks callbacks) {
   if (is_on_top) {
     screen_stack_->replace(std::move(callbacks));  // the earlier `on_closed` callbacks stay
   } else {
-    client_.gui.pauseRepeatedTaps();
+    client_.gui.taps.pauseRepeated();
     screen_stack_->show(screen, std::move(callbacks));
   }
   updatePanelAndBackground();
@@ -224,7 +224,7 @@ void Frame::closeScreen(Screen& screen, Callback on_closed) {
   ASSERT(screen_stack_->objectsStack().front() != &screen, "the kingdom is never closed");
   const bool is_on_top = this->screen() == &screen;
   if (is_on_top) {
-    client_.gui.pauseRepeatedTaps();
+    client_.gui.taps.pauseRepeated();
     screen_stack_->hide(std::move(on_closed));
   } else {
     screen_stack_->endCovered(screen);

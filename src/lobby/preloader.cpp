@@ -34,7 +34,7 @@ PreloaderScreen::PreloaderScreen(gui::Gui& gui)
 
 PreloaderScreen::~PreloaderScreen() {
   removeChildren();  // they use the pictures
-  gui.forgetUnusedPictures();
+  gui.pictures.forgetUnused();
 }
 
 void PreloaderScreen::setLoadingProgress(double progress) {

@@ -28,13 +28,13 @@ static int pixelsOf(const runtime::TexturePtr& texture) {
 void Preparation::collectPictures() {
   constexpr int max_small = 200 * 200;  // pixels
   gui::Gui& gui = client_.gui;
-  const std::vector<runtime::TexturePtr> of_loading_screen = gui.loadedPictures();
-  client_.screens.get<Screen_Lobby>();  // creates the screen, which adds its pictures to `loadedPictures`
+  const std::vector<runtime::TexturePtr> of_loading_screen = gui.pictures.loaded();
+  client_.screens.get<Screen_Lobby>();  // creates the screen, which adds its pictures to the cache
   client_.screens.get<Panel_LobbyTop>();
   // Behind all of the lobby's screens, so it counts as theirs even if the loading screen has loaded it
   // already.
   const runtime::TexturePtr background = gui.picture(Frame::background);
-  for (const runtime::TexturePtr& texture : gui.loadedPictures()) {
+  for (const runtime::TexturePtr& texture : gui.pictures.loaded()) {
     const bool is_of_loading_screen = std::ranges::count(of_loading_screen, texture) > 0;
     if (is_of_loading_screen && texture != background) continue;
     texture->picture()->staysInGraphicsMemory = true;

@@ -54,7 +54,7 @@ void WaitingView::showFailure(bool refused, std::function<void()> on_closed) {
   resize_listener_ = client_.application.stage.resized.add(on_resize);
 
   client_.gui.sounds.Play("window_flyout");
-  client_.gui.pauseTaps();
+  client_.gui.taps.pause();
   const auto on_pointer = [this, on_closed = std::move(on_closed)](const runtime::PointerEvent& event) {
     if (event.kind != runtime::PointerEvent::tap) return;
     removeNotice();
@@ -114,7 +114,7 @@ void WaitingView::close() {
   if (requesting_dialog_) requesting_dialog_->touchableChildren = true;
   if (isBoxShown()) {
     client_.gui.displayList.remove(box_);
-    client_.gui.pauseTaps();  // for a moment, since the next tap may still be meant for the box
+    client_.gui.taps.pause();  // for a moment, since the next tap may still be meant for the box
   }
   client_.frame.player_waits = false;
 }

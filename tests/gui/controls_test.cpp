@@ -3,10 +3,10 @@
 #include "gui/baking.h"
 #include "gui/button.h"
 #include "gui/developer_console.h"
-#include "gui/page_navigation_widget.h"
 #include "gui/display_tree.h"
-#include "gui/text_field.h"
+#include "gui/page_navigation_widget.h"
 #include "gui/placement.h"
+#include "gui/text_field.h"
 #include "gui_fixture.h"
 #include "runtime/keys.h"
 #include "runtime/shape.h"
@@ -140,12 +140,12 @@ TEST_F(ControlsOnAPhone, FingerOnlyClicksAButtonIfItHasHardlyMoved) {
       << "a finger that returns to the button shouldn't click it either";
 }
 
-// `pauseTaps` is called when a view has suddenly changed. Taps that begin shortly after that are ignored.
+// Taps are paused when a view has suddenly changed. Taps that begin shortly after that are ignored.
 TEST_F(ControlsOnAPhone, TapThatBeginsRightAfterAChangeIsIgnoredHoweverLongItTakes) {
   yesButton.onClick([&] { ++clicks; });
   gui.displayList.insert(*dialog, gui::LAYER::GUI);
 
-  gui.pauseTaps();
+  gui.taps.pause();
   pressFinger(firstFinger, onYesButton);
   runFrames(50);  // holds the button for a second
   liftFinger(firstFinger, onYesButton);

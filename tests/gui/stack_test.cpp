@@ -107,7 +107,7 @@ TEST_F(Stack, RepeatedTapsInOnePlaceAreIgnored) {
   std::vector<double> acceptedTaps;  // the x coordinate of each tap that wasn't ignored
   const runtime::Listener listener = onPress(*firstDialog, [&](runtime::Point place) {
     acceptedTaps.push_back(place.x);
-    gui.pauseRepeatedTaps();  // as if each tap changed the screen
+    gui.taps.pauseRepeated();  // as if each tap changed the screen
   });
 
   for (const double x : {10, 11, 12, 13, 14}) tapAndWait({x, 100}, 300ms);
@@ -118,7 +118,7 @@ TEST_F(Stack, RepeatedTapsInOnePlaceAreIgnored) {
   EXPECT_THAT(acceptedTaps, ElementsAre(100, 200, 100, 200)) << "each tap was far from the one before it";
 }
 
-// `pauseTaps` ignores all taps for almost 400 ms. If the player taps the same place as before the pause
+// `pause` ignores all taps for almost 400 ms. If the player taps the same place as before the pause
 // again, this prolongs the pause, but only for that place.
 TEST_F(Stack, RepeatedTapsDontProlongThePauseForOtherPlaces) {
   gui.displayList.insert(*firstDialog, LAYER::GUI);
@@ -132,7 +132,7 @@ TEST_F(Stack, RepeatedTapsDontProlongThePauseForOtherPlaces) {
   const runtime::Point samePlace{10, 100}, elsewhere{200, 100};
   EXPECT_TRUE(tryToTap(samePlace));
 
-  gui.pauseTaps();
+  gui.taps.pause();
   EXPECT_FALSE(tryToTap(elsewhere));
   advanceDeviceClock(200ms);
   EXPECT_FALSE(tryToTap(samePlace)) << "this should prolong the pause";
@@ -151,7 +151,7 @@ TEST_F(Stack, RepeatedTapsAreIgnoredUntilShortlyAfterTheChangeWasDrawn) {
   int purchases = 0;
   const runtime::Listener listener = onPress(*firstDialog, [&](runtime::Point) {
     ++purchases;
-    gui.pauseRepeatedTaps();
+    gui.taps.pauseRepeated();
   });
   const auto runSlowFrame = [&] {
     advanceDeviceClock(200ms);
@@ -182,7 +182,7 @@ TEST_F(Stack, RepeatedTapsOnACloseButtonCloseSeveralDialogs) {
   int closedDialogs = 0;
   closeButton.onClick([&] {
     ++closedDialogs;
-    gui.pauseTaps();  // as if the next dialog had appeared, whose button is in the same place
+    gui.taps.pause();  // as if the next dialog had appeared, whose button is in the same place
   });
 
   const Milliseconds durationOfTap = 40ms, thirdOfASecond = 333ms;
@@ -204,12 +204,12 @@ TEST_F(Stack, TapsAreIgnoredAfterATransitionThatWasShortInRealTime) {
 
   stack.show(*firstDialog, {});
   endTransitionAfter(20ms);
-  EXPECT_TRUE(gui.ignoresTap(middleOfStage));
+  EXPECT_TRUE(gui.taps.ignores(middleOfStage));
   runFrames(30);  // in this time, the pause ends
 
   stack.hide();
   endTransitionAfter(700ms);
-  EXPECT_FALSE(gui.ignoresTap(middleOfStage));
+  EXPECT_FALSE(gui.taps.ignores(middleOfStage));
 }
 
 // When a transition removes a dialog from under the pointer, listeners are notified that the pointer has left

@@ -361,7 +361,7 @@ struct LobbyFixture : testing::Test {
   }
   void tap(Device& device, runtime::Point point) {
     // Taps right after a change of the view are ignored.
-    while (device.client && device.client->gui.ignoresTap(point)) runFrame();
+    while (device.client && device.client->gui.taps.ignores(point)) runFrame();
     device.application->stage.press(point);
     runFrame();
     device.application->stage.release(point);

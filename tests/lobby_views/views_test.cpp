@@ -143,12 +143,12 @@ TEST(ViewsTogether, NeitherTheLobbyNorAnyViewLoadsTooManyPictures) {
   lobby.gui.picture("asset_morvane_background_jpg");  // loads the picture behind all screens
   lobby.show("panel_lobby_top");
   lobby.show("screen_lobby");
-  EXPECT_LT(lobby.gui.loadedPixels(), 8'000'000);
+  EXPECT_LT(lobby.gui.pictures.loadedPixels(), 8'000'000);
 
   for (const std::string& name : lobby.names()) {
-    const long pixelsBefore = lobby.gui.loadedPixels();
+    const long pixelsBefore = lobby.gui.pictures.loadedPixels();
     lobby.show(name);
-    const long pixelsOfView = lobby.gui.loadedPixels() - pixelsBefore;
+    const long pixelsOfView = lobby.gui.pictures.loadedPixels() - pixelsBefore;
     EXPECT_LT(pixelsOfView, 5'000'000) << name;
   }
 }

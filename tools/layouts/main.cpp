@@ -83,7 +83,7 @@ class Painter {
     lobby_.loop.clock.setGametime(loginTime + seconds);
   }
   // Returns how many pixels of pictures the views have loaded so far.
-  long loadedTexturePixels() const { return lobby_.gui.loadedPixels(); }
+  long loadedTexturePixels() const { return lobby_.gui.pictures.loadedPixels(); }
 
  private:
   runtime::PicturePtr draw(const gui::Symbol& view) {

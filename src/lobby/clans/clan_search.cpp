@@ -123,7 +123,7 @@ void ClanSearch::showSearchResult(const Record& answer) {
   const bool has_paid = answer.contains("softcurrency");  // a search that finds nothing is free
   if (has_paid) {
     client_.gui.sounds.Play("gui_purchase_complete");
-    client_.gui.pauseTaps();  // a second click would pay again
+    client_.gui.taps.pause();  // a second click would pay again
     const std::uint32_t coins_left = runtime::toUnsigned(answer["softcurrency"]);
     client_.session->user.adjustSoftCurrency(coins_left);  // sets the balance
   }

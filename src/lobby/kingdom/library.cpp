@@ -84,7 +84,7 @@ void Library::callPurchase(std::uint32_t sku_idx, std::function<void(const Recor
   const auto on_answer = [this, on_bought](const RecordPtr& answer) {
     const bool is_bought = answer && answer->contains("scrolls");
     if (!is_bought) return;
-    client_.gui.pauseTaps();  // so that a double click doesn't buy two
+    client_.gui.taps.pause();  // so that a double click doesn't buy two
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.requests.applyTotals(*answer);
     updateScrolls();

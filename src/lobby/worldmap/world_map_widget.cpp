@@ -35,7 +35,7 @@ std::shared_ptr<WorldMap> WorldMapWidget::fillupBossWorldmap(std::uint32_t tile_
   const auto boss_picture_rng = runtime::PRNG::seededBy(*gui_.application.clock);
   map_ = std::make_shared<WorldMap>(gui_.loop.clock, encounter_rng_, boss_picture_rng);
   map_->on_encounter_found = [&gui = gui_](Cell::Encounter encounter) {
-    gui.pauseRepeatedTaps();  // otherwise, another quick tap would start a fight
+    gui.taps.pauseRepeated();  // otherwise, another quick tap would start a fight
     gui.sounds.Play(soundOf(encounter));
   };
   map_->fillup(tile_seed, extra_chances, storage);

@@ -27,7 +27,7 @@ Point Hands::randomOffset(double distance) {
 }
 
 void Hands::tap(Point place) {
-  while (client_->gui.ignoresTap(place)) runFrame_(frameDuration_);
+  while (client_->gui.taps.ignores(place)) runFrame_(frameDuration_);
   pressAndRelease(place);
 }
 

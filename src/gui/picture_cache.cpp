@@ -1,0 +1,75 @@
+#include "gui/picture_cache.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace gui {
+
+runtime::TexturePtr PictureCache::get(const std::string& name) {
+  const auto cached = pictures_.find(name);
+  if (cached != pictures_.end()) return cached->second;
+
+  const runtime::TexturePtr texture = load(name);
+  if (texture) pictures_[name] = texture;
+  return texture;
+}
+
+// Looks for the picture's file in the folders of assets/. Returns null if there is none.
+runtime::TexturePtr PictureCache::load(const std::string& name) const {
+  if (name.empty()) return nullptr;
+  for (const std::string& path : {"assets/gui/" + name + ".png", "assets/gui/" + name + ".jpg"}) {
+    const std::filesystem::path file = application_.file(path);
+    if (!exists(file)) continue;
+    const runtime::PicturePtr picture = runtime::Picture::load(file);
+    constexpr double pixelsPerUnit = 2;            // these files have twice the layouts' resolution
+    const bool isSmall = picture->width() <= 512;  // such as icons, which mipmaps keep clear when they shrink
+    return std::make_shared<runtime::Texture>(picture, pixelsPerUnit, /*mipmaps=*/isSmall);
+  }
+  // Pictures of cards, icons and avatars get mipmaps, since they are often shown much smaller than they are.
+  for (const std::string& path : {"assets/cards/" + name + ".png", "assets/ui/" + name + ".png"}) {
+    const std::filesystem::path file = application_.file(path);
+    if (!exists(file)) continue;
+    const runtime::PicturePtr picture = runtime::Picture::load(file);
+    return std::make_shared<runtime::Texture>(picture, /*scale=*/1, /*mipmaps=*/true);
+  }
+  return nullptr;
+}
+
+std::vector<runtime::TexturePtr> PictureCache::getAll(const std::string& prefix) {
+  std::vector<std::string> names;
+  for (const auto& entry : std::filesystem::directory_iterator(application_.file("assets/gui"))) {
+    const std::filesystem::path& file = entry.path();
+    const std::string name = file.stem();
+    const bool isSearched = file.extension() == ".png" && name.starts_with(prefix);
+    if (isSearched) names.push_back(name);
+  }
+  std::ranges::sort(names);  // the folder's files are in any order
+
+  std::vector<runtime::TexturePtr> pictures;
+  for (const std::string& name : names) pictures.push_back(get(name));
+  return pictures;
+}
+
+std::vector<runtime::TexturePtr> PictureCache::loaded() const {
+  std::vector<runtime::TexturePtr> pictures;
+  for (const auto& [name, texture] : pictures_) pictures.push_back(texture);
+  return pictures;
+}
+
+long PictureCache::loadedPixels() const {
+  long sum = 0;
+  for (const auto& [name, texture] : pictures_) {
+    const runtime::Picture& picture = *texture->picture();
+    sum += long{picture.width()} * picture.height();
+  }
+  return sum;
+}
+
+void PictureCache::forgetUnused() {
+  std::erase_if(pictures_, [](const auto& entry) {
+    const runtime::TexturePtr& texture = entry.second;
+    return texture.use_count() == 1;  // only `pictures_` still uses it
+  });
+}
+
+}  // namespace gui
