@@ -8,20 +8,12 @@
 #include <vector>
 
 #include "gui/click_handler.h"
+#include "gui/dark_background.h"
+#include "gui/stack_motion.h"
 #include "runtime/container.h"
 #include "runtime/done.h"
 
 namespace gui {
-
-class BlockerWidget;
-
-// How an element appears and disappears.
-enum class InterstitialEffect {
-  // zooms in or out in the middle of the stage; slides to the stage's corner when another element covers it
-  fade,
-  instantSwapWithCentering,  // appears in the middle of the stage immediately
-  instantSwap                // stays where its owner has put it
-};
 
 // Only the top element of the stack is shown. Every change is a transition on the game clock. With a duration
 // of 0, `show` and `hide` complete the transition and call all its callbacks before they return.
@@ -33,7 +25,7 @@ class DisplayObjectStackController {
   using Element = runtime::Container;
   using Callback = std::function<void()>;
   using Clicks = std::map<runtime::DisplayObject*, Callback>;
-  static constexpr int none = -1;
+  static constexpr int none = DarkBackground::none;
 
   struct ViewCallbacks {
     Callback fill = {};     // fills the element; also called whenever it returns to the top
@@ -52,7 +44,6 @@ class DisplayObjectStackController {
   // of the stage replaces the object at the content layer while the background is fading.
   DisplayObjectStackController(Gui& gui, InterstitialEffect effect, double duration, int layer,
                                int tintLayer = none, int contentLayer = none);
-  ~DisplayObjectStackController();
 
   // Puts an element on top of the stack. Mustn't be called during a transition, whose usual duration is
   // multiplied by `timescale`. If `fill` throws, the element isn't shown.
@@ -105,55 +96,41 @@ class DisplayObjectStackController {
     std::map<const runtime::DisplayObject*, ClickHandler> activeHandlers;
   };
   using StackElementPtr = std::shared_ptr<StackElement>;
-  // In a transition, the upper element zooms and the lower one slides.
-  enum class Motion { zoomIn, zoomOut, slideIn, slideOut };
-  struct MovingElement {
-    std::shared_ptr<Element> element;
-    Motion motion;
-    runtime::Point size, center;  // the element's size and centre at the beginning of the transition
-  };
-  struct Pose {
-    double scale = 1, alpha = 1;
-    double cornerShare = 0;  // 0 in the stage's middle, 1 at its top left corner
-  };
 
-  MovingElement makeMovingElement(Element& element, Motion motion) const;
-  void startMotion(Element& element, Motion motion);
-  static Pose poseInFade(Motion motion, double progress);
-  void applyMotion(const MovingElement& moving, double progress) const;
-  void enterState(State state);
+  void beginTransition(State state);
+  void endTransition(State state);
+  void startMotion(Element& element, StackMotion::Kind kind);
+  void fadeBackground(double progress);
   void coverTop();
-  void callFill(const StackElementPtr& entry);
-  void activateClicks(StackElement& entry);
-  void endEntry(const StackElementPtr& entry);
-  void callOnTick();
   void finishShow();
   void finishHide();
-  void showDarkBackground();
-  void addSnapshot(int stageWidth, int stageHeight);
-  void fadeBackground(double progress);
-  void setDarkness(double strength);
-  void hideDarkBackground();
+  void callFill(const StackElementPtr& entry);
+  void callOnTick();
+  void activateClicks(StackElement& entry);
+  void endEntry(const StackElementPtr& entry);
 
   Gui& gui_;
   const InterstitialEffect effect_;
   const double duration_;
-  const int layer_, contentLayer_;
-  std::shared_ptr<BlockerWidget> darkBackground_;  // the darkened background; null without a tint layer
+  const int layer_;
+  double globalScale_ = 1;
 
   std::vector<StackElementPtr> stack_;
+  StackElementPtr beingFilled_;  // the entry whose `fill` is running
+
+  // The running transition, or the last one
   State state_ = State::off;
-  double stateChangedAt_ = 0;  // on the game clock
-  double timescale_ = 1, globalScale_ = 1;
+  StackElementPtr changing_;  // the entry that appears or disappears; during this time, it isn't in `stack_`
+  std::optional<StackMotion> zooming_, sliding_;
+  double timescale_ = 1;
+  double stateChangedAt_ = 0;           // on the game clock
+  double transitionStartRealTime_ = 0;  // milliseconds
   // Whether the background stays dark instead of fading in. This is so if the last element was hidden in the
   // same frame, without a transition.
   bool staysDark_ = false;
-  double transitionStartRealTime_ = 0;  // milliseconds
-  std::optional<MovingElement> zooming_, sliding_;
-  StackElementPtr appearing_, disappearing_;  // in the running transition
-  std::shared_ptr<Element> covered_, returning_;
-  StackElementPtr beingFilled_;  // the entry whose `fill` is running
   Callback afterHide_, afterTransition_;
+
+  std::unique_ptr<DarkBackground> background_;  // null without a tint layer
 };
 
 }  // namespace gui
