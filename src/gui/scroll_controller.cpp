@@ -19,31 +19,7 @@ constexpr double endFriction = 3, endSpring = 0.03, springDepth = 10;
 constexpr double dragFactorBeyondEnd = 0.5;
 constexpr double animationTime = 150;  // milliseconds
 
-runtime::Rectangle toWholeUnits(const runtime::Rectangle& box) {
-  return {std::trunc(box.x), std::trunc(box.y), std::trunc(box.width), std::trunc(box.height)};
-}
-
-// Gives the box at least this size, in whole units.
-void enlargeTo(double width, double height, runtime::Rectangle& box) {
-  box.width = std::max(box.width, std::trunc(width));
-  box.height = std::max(box.height, std::trunc(height));
-}
-
 }  // namespace
-
-// Accesses the members of one direction, so that both directions can share their code.
-struct ScrollController::Axis {
-  double Point::*xOrY;
-  double Rectangle::*leftOrTop;
-  double Rectangle::*widthOrHeight;
-
-  double coordinate(const Point& point) const { return point.*xOrY; }
-  double& coordinate(Point& point) const { return point.*xOrY; }
-  double start(const Rectangle& box) const { return box.*leftOrTop; }
-  double size(const Rectangle& box) const { return box.*widthOrHeight; }
-};
-const ScrollController::Axis ScrollController::horizontal{&Point::x, &Rectangle::x, &Rectangle::width};
-const ScrollController::Axis ScrollController::vertical{&Point::y, &Rectangle::y, &Rectangle::height};
 
 ScrollController::ScrollController(Gui& gui) : gui_(gui) {}
 
@@ -57,11 +33,8 @@ void ScrollController::addScrollControl(runtime::Container& content, runtime::Co
     gui_.application.log.write("ScrollController Error - This controller is already in use.");
     return;
   }
-  content_ = std::static_pointer_cast<runtime::Container>(content.shared_from_this());
-  container_ = std::static_pointer_cast<runtime::Container>(container.shared_from_this());
-  // An empty visible part hides the content while the container is measured below. `setContainerViewport`
-  // then replaces it by the start of the content rectangle, which has to be set first.
-  content_->scrollRectangle = Rectangle{};
+  content_.emplace(content, container, contentScale_);
+  // In this order, since a new viewport shows the start of the content rectangle
   setContentRect(contentRect);
   setContainerViewport(viewport);
 
@@ -75,152 +48,71 @@ void ScrollController::removeScrollControll() {
   pointer_.remove();
   frames_.remove();
   bars_ = nullptr;
-  content_->scrollRectangle.reset();
-  container_->touchableChildren = true;  // it is false if the content is still moving, see `frameStep`
-  content_ = nullptr;
-  container_ = nullptr;
-  viewport_.reset();
-  givenContentRect_.reset();
-  cachedBounds_.reset();
+  content_->container().touchableChildren = true;  // false if the content is still moving, see `frameStep`
+  content_.reset();
   animationTarget_.reset();
   isMovingToPage_ = false;
 }
 
 // Content and viewport
 
+void ScrollController::contentHasChanged() {
+  if (content_) content_->forgetChildrenBounds();
+}
+
 ScrollController::Rectangle ScrollController::contentBounds() const {
-  if (!content_) return {};
-  if (cachedBounds_) return *cachedBounds_;
-  Rectangle bounds;  // empty, so `united` ignores it
-  for (const auto& child : content_->children()) {
-    bounds = bounds.united(child->getBounds(content_.get()));
-  }
-  cachedBounds_ = bounds;
-  return bounds;
+  return content_ ? content_->childrenBounds() : Rectangle{};
 }
 
 std::optional<ScrollController::Rectangle> ScrollController::contentRect() const {
-  if (givenContentRect_) return givenContentRect_;
   if (!content_) return std::nullopt;
-  return contentBounds();
+  return content_->area();
 }
 
 ScrollController::Rectangle ScrollController::containerViewport() const {
-  if (!container_) return {};
-  if (!viewport_) viewport_ = toWholeUnits(container_->getBounds(container_.get()));
-  return *viewport_;
+  return content_ ? content_->viewport() : Rectangle{};
+}
+
+ScrollController::Point ScrollController::scrollPosition() const {
+  return content_ ? content_->position() : Point{};
+}
+
+bool ScrollController::contentHeightFitsViewport() const {
+  return content_ && content_->childrenBounds().height <= content_->visiblePart().height;
+}
+
+bool ScrollController::scrollingWithinContentArea() const {
+  return content_ && !content_->isBeyondEnd(horizontalAxis) && !content_->isBeyondEnd(verticalAxis);
 }
 
 void ScrollController::setContentRect(const std::optional<Rectangle>& rect, bool animated) {
   if (!content_) return;
-  givenContentRect_ = rect;  // if not set, `contentRect` returns the bounds of the content's children
-  cachedBounds_.reset();
-  if (givenContentRect_) {
-    givenContentRect_ = toWholeUnits(*rect);
-    // Short content gets the viewport's size, converted to the content's units, so that it can't be scrolled.
-    const Rectangle viewport = containerViewport();
-    enlargeTo(viewport.width / contentScale_, viewport.height / contentScale_, *givenContentRect_);
-  }
-
+  content_->setArea(rect);
   if (animated) {
     // Content that is beyond an end now springs back.
     lastFrameTime_ = gui_.application.clock->milliseconds();
     listenToFrames();
     return;
   }
-  const bool isScrolledTooFar = !contentRect()->contains(scrollPosition());  // the content has become shorter
+  const bool isScrolledTooFar = !content_->area().contains(scrollPosition());  // it has become shorter
   if (isScrolledTooFar) scrollToOrigin();
 }
 
-// The viewport is an area of the container. `visiblePart` is the area of the content that appears there.
 void ScrollController::setContainerViewport(const std::optional<Rectangle>& viewport) {
   if (!content_) return;
-  const std::optional<Rectangle> oldViewport = viewport_;
-  viewport_ = viewport;
-  const Rectangle newViewport = containerViewport();  // the whole container if none is given
-  // Not converted to the content's units as in `setContentRect`, since all lists have a scale of 1 anyway.
-  if (givenContentRect_) enlargeTo(newViewport.width, newViewport.height, *givenContentRect_);
-  const bool isFirstViewport = visiblePart().empty();  // `addScrollControl` has just attached the content
-  const bool hasChanged = oldViewport != newViewport;
-  if (!isFirstViewport && !hasChanged) return;
-
-  // Shows the start of the content.
-  const Rectangle content = *contentRect();
-  const Point size = sizeInContent(newViewport);
-  setVisiblePart({content.x, content.y, std::trunc(size.x), std::trunc(size.y)});
-  endCoasting();
-}
-
-// Converts the size of an area of the container to the content's units.
-ScrollController::Point ScrollController::sizeInContent(const Rectangle& areaOfContainer) const {
-  const Point topLeft = container_->localToGlobal({areaOfContainer.x, areaOfContainer.y});
-  const Point bottomRight = container_->localToGlobal({areaOfContainer.right(), areaOfContainer.bottom()});
-  return content_->globalToLocal(bottomRight) - content_->globalToLocal(topLeft);
-}
-
-bool ScrollController::contentHeightFitsViewport() const {
-  return content_ && contentBounds().height <= visiblePart().height;
-}
-
-// Current state
-
-ScrollController::Point ScrollController::scrollPosition() const {
-  if (!content_) return {};
-  const Rectangle visible = visiblePart();
-  return {visible.x, visible.y};
-}
-
-// Returns the scroll positions at which the start and the end of the content are visible. For content that is
-// shorter than the viewport, the "highest" one is below the lowest.
-ScrollController::Range ScrollController::scrollRange(const Axis& axis) const {
-  const Rectangle content = *contentRect();
-  const double start = axis.start(content);
-  return {.lowest = start, .highest = start + axis.size(content) - axis.size(visiblePart())};
-}
-
-// Returns how far the content is scrolled: 0 at its start, 0.5 in the middle, 1 at its end. The player can
-// drag it further than that; the result is then below 0 or above 1.
-double ScrollController::relativePosition(const Axis& axis) const {
-  const auto [lowest, highest] = scrollRange(axis);
-  const double scrolled = axis.coordinate(scrollPosition()) - lowest;
-  const double longestWay = highest - lowest;
-  if (longestWay > 0) return scrolled / longestWay;
-
-  // Short content is completely visible. It has only one valid position, and any other one is beyond an end.
-  constexpr double beforeStart = -1, afterEnd = 2;
-  if (scrolled == 0) return 0;
-  return scrolled < 0 ? beforeStart : afterEnd;
-}
-
-bool ScrollController::isBeyondEnd(const Axis& axis) const {
-  const double relative = relativePosition(axis);
-  return relative < 0 || relative > 1;
-}
-
-bool ScrollController::scrollingWithinContentArea() const {
-  return content_ && !isBeyondEnd(horizontal) && !isBeyondEnd(vertical);
-}
-
-bool ScrollController::isEnabled(const Axis& axis) const {
-  return &axis == &vertical ? verticalScrollingEnabled : horizontalScrollingEnabled;
-}
-
-// Content is drawn at whole units.
-void ScrollController::setVisiblePart(const Rectangle& part) {
-  content_->scrollRectangle =
-      Rectangle{std::floor(part.x), std::floor(part.y), std::floor(part.width), std::floor(part.height)};
+  const bool hasChanged = content_->setViewport(viewport);
+  if (hasChanged) endCoasting();
 }
 
 // Scrolling
 
 void ScrollController::scrollTo(Point position, bool animated) {
-  if (!content_ || !content_->scrollRectangle) return;
+  if (!content_ || !content_->isClipped()) return;
   if (animated) {
     startAnimation(position);
     return;
   }
-  const Rectangle visible = visiblePart();
-  setVisiblePart({position.x, position.y, visible.width, visible.height});
+  content_->scrollTo(position);
   endCoasting();
   updateScrollBars();
 }
@@ -240,27 +132,27 @@ void ScrollController::startAnimation(Point target) {
 }
 
 void ScrollController::scrollToOrigin(bool animated) {
-  if (content_) scrollTo({contentRect()->x, contentRect()->y}, animated);
+  if (content_) scrollTo({content_->area().x, content_->area().y}, animated);
 }
 
 void ScrollController::scrollToTop(bool animated) {
-  if (content_) scrollTo({scrollPosition().x, contentRect()->y}, animated);
+  if (content_) scrollTo({scrollPosition().x, content_->area().y}, animated);
 }
 
 void ScrollController::scrollToLeft(bool animated) {
-  if (content_) scrollTo({contentRect()->x, scrollPosition().y}, animated);
+  if (content_) scrollTo({content_->area().x, scrollPosition().y}, animated);
 }
 
 void ScrollController::scrollToRight(bool animated) {
   if (!content_) return;
-  const double x = scrollRange(horizontal).highest;
+  const double x = content_->range(horizontalAxis).highest;
   scrollTo({x, scrollPosition().y}, animated);
 }
 
 void ScrollController::scrollToBottom(bool animated) {
   if (!content_) return;
   contentHasChanged();  // measures the content again
-  const double y = scrollRange(vertical).highest;
+  const double y = content_->range(verticalAxis).highest;
   if (y >= 0) scrollTo({scrollPosition().x, y}, animated);  // otherwise the content is too short to scroll
 }
 
@@ -284,8 +176,8 @@ void ScrollController::setCurrentPage(Point page, bool animated) {
     if (!content_) return;                         // a listener has removed the content
   }
 
-  const Rectangle content = *contentRect();
-  const Rectangle visible = visiblePart();  // has the size of a page
+  const Rectangle content = content_->area();
+  const Rectangle visible = content_->visiblePart();  // has the size of a page
   const double x = content.x + page.x * visible.width;
   const double y = content.y + page.y * visible.height;
   scrollTo({x, y}, animated);
@@ -295,15 +187,14 @@ void ScrollController::setCurrentPage(Point page, bool animated) {
 void ScrollController::snapToPage() {
   if (isMovingToPage_ || !scrollingWithinContentArea()) return;
   isMovingToPage_ = true;
-  setCurrentPage({pageAfterRelease(horizontal), pageAfterRelease(vertical)});
+  setCurrentPage({pageAfterRelease(horizontalAxis), pageAfterRelease(verticalAxis)});
 }
 
 // Returns the number of the page to show when the player releases the content: the nearest one. If that is
 // still the current page, but the content is moving, it is the next page in the direction of the motion.
-double ScrollController::pageAfterRelease(const Axis& axis) const {
-  const Rectangle visible = visiblePart();
-  const double pageSize = axis.size(visible);
-  const double scrolled = axis.start(visible) - axis.start(*contentRect());
+double ScrollController::pageAfterRelease(const ScrollAxis& axis) const {
+  const double pageSize = axis.size(content_->visiblePart());
+  const double scrolled = axis.coordinate(scrollPosition()) - content_->range(axis).lowest;
   double nearest = 0;
   if (pageSize > 0) nearest = std::floor(scrolled / pageSize + 0.5);  // rounded
 
@@ -405,7 +296,7 @@ void ScrollController::listenToFrames() {
 
 // Moves the content by one step. Called in each frame until it is at rest.
 void ScrollController::frameStep() {
-  if (!content_ || !content_->scrollRectangle) return;
+  if (!content_ || !content_->isClipped()) return;
   const double now = gui_.application.clock->milliseconds();
   const double passed = now - lastFrameTime_;
   if (passed == 0) return;  // otherwise the speed, which is the distance per time, would be infinite
@@ -428,12 +319,12 @@ void ScrollController::frameStep() {
     frames_.remove();
     bars_->hideScrollBars();
   }
-  container_->touchableChildren = isAtRest;  // so that a drag doesn't click the items of a list
+  content_->container().touchableChildren = isAtRest;  // so that a drag doesn't click the items of a list
 }
 
 // Moves the content towards the target of `scrollTo`.
 void ScrollController::animatedStep(double milliseconds) {
-  const Point target{reachableTarget(horizontal), reachableTarget(vertical)};
+  const Point target{reachableTarget(horizontalAxis), reachableTarget(verticalAxis)};
   const Point remaining = target - exactPosition_;
   const bool hasArrived = std::abs(remaining.x) < smallestStep && std::abs(remaining.y) < smallestStep;
   if (hasArrived) {
@@ -447,8 +338,8 @@ void ScrollController::animatedStep(double milliseconds) {
 }
 
 // Returns the animation's target. An end of the content limits it, unless the content is already beyond that.
-double ScrollController::reachableTarget(const Axis& axis) const {
-  const auto [lowest, highest] = scrollRange(axis);
+double ScrollController::reachableTarget(const ScrollAxis& axis) const {
+  const auto [lowest, highest] = content_->range(axis);
   const double current = axis.coordinate(exactPosition_);
   double target = axis.coordinate(*animationTarget_);
   if (current >= lowest) target = std::max(target, lowest);
@@ -458,10 +349,9 @@ double ScrollController::reachableTarget(const Axis& axis) const {
 
 // Moves the content with the finger.
 void ScrollController::fingerStep(double milliseconds) {
-  // If the finger moves up, the visible part moves down on the content.
-  Point step = content_->globalToLocal(fingerAtLastStep_) - content_->globalToLocal(finger_);
-  if (isBeyondEnd(horizontal)) step.x *= dragFactorBeyondEnd;
-  if (isBeyondEnd(vertical)) step.y *= dragFactorBeyondEnd;
+  Point step = content_->stepBetween(fingerAtLastStep_, finger_);
+  if (content_->isBeyondEnd(horizontalAxis)) step.x *= dragFactorBeyondEnd;
+  if (content_->isBeyondEnd(verticalAxis)) step.y *= dragFactorBeyondEnd;
   fingerAtLastStep_ = finger_;
   moveBy(step, milliseconds, {highestSpeed, highestSpeed}, Motion::guided);
   hasPendingMove_ = false;
@@ -472,8 +362,8 @@ void ScrollController::freeStep(double milliseconds) {
   const Point drawnPosition = scrollPosition();
   Point step;
   Motion motion = Motion::coasting;
-  for (const Axis* axis : {&horizontal, &vertical}) {
-    const auto [lowest, highest] = scrollRange(*axis);
+  for (const ScrollAxis* axis : {&horizontalAxis, &verticalAxis}) {
+    const auto [lowest, highest] = content_->range(*axis);
     const double current = axis->coordinate(exactPosition_);
     double next = nextFreePosition(*axis, milliseconds);
 
@@ -503,16 +393,16 @@ static double nextPosition(double previous, double current, double milliseconds,
 }
 
 // Returns where released content will be after this time. If it is beyond an end, a spring pulls it back.
-double ScrollController::nextFreePosition(const Axis& axis, double milliseconds) const {
+double ScrollController::nextFreePosition(const ScrollAxis& axis, double milliseconds) const {
   const double previous = axis.coordinate(previousExactPosition_);
   const double current = axis.coordinate(exactPosition_);
-  if (!isBeyondEnd(axis)) {
+  if (!content_->isBeyondEnd(axis)) {
     return nextPosition(previous, current, milliseconds, freeFriction, /*spring=*/0, /*target=*/0);
   }
 
   // The spring's target is a bit inside the end, so that the content really returns.
-  const auto [lowest, highest] = scrollRange(axis);
-  const bool isBeforeStart = relativePosition(axis) < 0;
+  const auto [lowest, highest] = content_->range(axis);
+  const bool isBeforeStart = content_->relativePosition(axis) < 0;
   const double target = isBeforeStart ? lowest + springDepth : highest - springDepth;
   return nextPosition(previous, current, milliseconds, endFriction, endSpring, target);
 }
@@ -523,14 +413,13 @@ void ScrollController::moveBy(Point step, double milliseconds, Point highestSpee
   // used, so that even a slow motion adds up to whole units.
   const Point start = motion == Motion::guided ? exactPosition_ : scrollPosition();
   const Point longestStep = highestSpeeds * milliseconds;
-  const Point moved{allowedDistance(horizontal, step.x, longestStep.x, motion),
-                    allowedDistance(vertical, step.y, longestStep.y, motion)};
+  const Point moved{allowedDistance(horizontalAxis, step.x, longestStep.x, motion),
+                    allowedDistance(verticalAxis, step.y, longestStep.y, motion)};
   const Point newPosition = start + moved;
   const bool moves = moved != Point{};
   if (moves) {
     if (touchingScreen()) bars_->showScrollBars();
-    const Rectangle visible = visiblePart();
-    setVisiblePart({newPosition.x, newPosition.y, visible.width, visible.height});
+    content_->scrollTo(newPosition);
   }
 
   if (motion == Motion::stopping) {
@@ -546,14 +435,15 @@ void ScrollController::moveBy(Point step, double milliseconds, Point highestSpee
 
 // Returns how much of the step the content really moves in this direction: not more than `longestStep`, and
 // not at all if scrolling is disabled or the step is tiny.
-double ScrollController::allowedDistance(const Axis& axis, double step, double longestStep,
+double ScrollController::allowedDistance(const ScrollAxis& axis, double step, double longestStep,
                                          Motion motion) const {
-  if (!isEnabled(axis)) return 0;
+  const bool isEnabled = &axis == &verticalAxis ? verticalScrollingEnabled : horizontalScrollingEnabled;
+  if (!isEnabled) return 0;
   const bool isSmall = std::abs(step) < smallestStep;
   if (isSmall && motion != Motion::guided) {
     // Released content ignores small steps, which brings it to rest. But `freeStep` moves content that
     // springs back exactly to its end, even if that is only a small step.
-    const auto [lowest, highest] = scrollRange(axis);
+    const auto [lowest, highest] = content_->range(axis);
     const double newPosition = axis.coordinate(scrollPosition()) + step;
     const bool endsAtAnEnd = newPosition == lowest || newPosition == highest;
     if (!endsAtAnEnd) return 0;
@@ -563,7 +453,7 @@ double ScrollController::allowedDistance(const Axis& axis, double step, double l
 
 // Called after each step of the content.
 void ScrollController::updateSpeed(Point step, double milliseconds) {
-  for (const Axis* axis : {&horizontal, &vertical}) {
+  for (const ScrollAxis* axis : {&horizontalAxis, &verticalAxis}) {
     double& speed = axis->coordinate(speed_);
     const double latestSpeed = axis->coordinate(step) / milliseconds;
     speed = 0.5 * (latestSpeed + speed);  // smooths the speed
@@ -585,16 +475,16 @@ void ScrollController::endCoasting() {
 
 void ScrollController::updateScrollBars() {
   if (!bars_) return;  // `addScrollControl` hasn't created them yet
-  const Rectangle content = *contentRect();
-  const Rectangle visible = visiblePart();
+  const Rectangle content = content_->area();
+  const Rectangle visible = content_->visiblePart();
   std::optional<ScrollBars::Extent> verticalBar, horizontalBar;  // not set if there is no need for a bar
   if (verticalScrollingEnabled && displayVerticalScrollbar && content.height > visible.height) {
-    verticalBar = {content.height, visible.height, relativePosition(vertical)};
+    verticalBar = {content.height, visible.height, content_->relativePosition(verticalAxis)};
   }
   if (horizontalScrollingEnabled && displayHorizontalScrollbar && content.width > visible.width) {
-    horizontalBar = {content.width, visible.width, relativePosition(horizontal)};
+    horizontalBar = {content.width, visible.width, content_->relativePosition(horizontalAxis)};
   }
-  bars_->update(containerViewport(), verticalBar, horizontalBar);
+  bars_->update(content_->viewport(), verticalBar, horizontalBar);
 }
 
 }  // namespace gui

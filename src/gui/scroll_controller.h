@@ -5,7 +5,7 @@
 #include <memory>
 #include <optional>
 
-#include "runtime/container.h"
+#include "gui/scrolled_content.h"
 #include "runtime/signal.h"
 
 namespace gui {
@@ -36,7 +36,7 @@ class ScrollController {
   void resumeScrolling() { paused_ = false; }
 
   // Content and viewport
-  void contentHasChanged() { cachedBounds_.reset(); }
+  void contentHasChanged();  // has to be called when children were added or removed
   // Changes the area of the content that can be scrolled. If the content is scrolled beyond the end of this
   // area, it jumps to its start, or springs back to the end with `animated`.
   void setContentRect(const std::optional<Rectangle>& rect, bool animated = false);
@@ -64,9 +64,8 @@ class ScrollController {
   Point currentPage() const { return currentPage_; }
   bool touchingScreen() const { return touch_ != Touch::none; }
   bool scrollingWithinContentArea() const;
-  bool followsFinger() const {
-    return touchingScreen() || hasPendingMove_;
-  }  // until the frame after its release
+  // Remains true until the frame after the finger was lifted.
+  bool followsFinger() const { return touchingScreen() || hasPendingMove_; }
   bool inFreeScrollingState() const { return !animationTarget_ && !followsFinger(); }
 
   // Settings. A change takes effect immediately.
@@ -82,22 +81,9 @@ class ScrollController {
   runtime::Signal<> pageChange;
 
  private:
-  struct Axis;
-  static const Axis horizontal, vertical;
-  struct Range {
-    double lowest, highest;
-  };
-
-  bool isEnabled(const Axis& axis) const;
-  Range scrollRange(const Axis& axis) const;
-  double relativePosition(const Axis& axis) const;  // 0 at the start, 1 at the end
-  bool isBeyondEnd(const Axis& axis) const;         // of the content; it can be dragged further than that
-  Point sizeInContent(const Rectangle& areaOfContainer) const;
-  Rectangle visiblePart() const { return content_->scrollRectangle.value_or(Rectangle{}); }  // of the content
-  void setVisiblePart(const Rectangle& part);
   void endCoasting();
   void startAnimation(Point target);
-  double pageAfterRelease(const Axis& axis) const;
+  double pageAfterRelease(const ScrollAxis& axis) const;
 
   void handlePointer(runtime::PointerEvent& event);
   void press(Point position);
@@ -108,15 +94,15 @@ class ScrollController {
   void listenToFrames();
   void frameStep();
   void animatedStep(double milliseconds);
-  double reachableTarget(const Axis& axis) const;
+  double reachableTarget(const ScrollAxis& axis) const;
   void fingerStep(double milliseconds);
   void freeStep(double milliseconds);
-  double nextFreePosition(const Axis& axis, double milliseconds) const;
+  double nextFreePosition(const ScrollAxis& axis, double milliseconds) const;
   // A step is `guided` by a finger or an animation, or it moves released content, which is `coasting` or
   // `stopping` at an end when it springs back.
   enum class Motion { guided, coasting, stopping };
   void moveBy(Point step, double milliseconds, Point highestSpeeds, Motion motion);
-  double allowedDistance(const Axis& axis, double step, double longestStep, Motion motion) const;
+  double allowedDistance(const ScrollAxis& axis, double step, double longestStep, Motion motion) const;
   void updateSpeed(Point step, double milliseconds);
   void stopMovement();
   void snapToPage();
@@ -124,11 +110,9 @@ class ScrollController {
   void updateScrollBars();
 
   Gui& gui_;
-  std::shared_ptr<runtime::Container> content_, container_;  // both null while there is nothing to scroll
+  std::optional<ScrolledContent> content_;  // not set while there is nothing to scroll
+  double contentScale_ = 1;                 // container units in one unit of the content
   std::unique_ptr<ScrollBars> bars_;
-  std::optional<Rectangle> givenContentRect_;  // if not set, `contentRect` returns the children's bounds
-  mutable std::optional<Rectangle> cachedBounds_, viewport_;  // not set until first needed
-  double contentScale_ = 1;                                   // container units in one unit of the content
 
   // The pointer, in stage pixels
   enum class Touch { none, mayBeTap, drag };  // `mayBeTap` until the finger has clearly moved
