@@ -4,7 +4,7 @@
 #include <numbers>
 
 #include "core/formats.h"
-#include "gui/tools.h"
+#include "runtime/filter.h"
 #include "lobby/client.h"
 #include "runtime/lists.h"
 

@@ -2,7 +2,7 @@
 // next control, the reward so far, and buttons. The rest of the stage is dark.
 #pragma once
 
-#include "core/easing.h"
+#include "core/ease_number.h"
 #include "gui/button.h"
 #include "gui/text_field.h"
 #include "lobby/lessons/spotlight.h"

@@ -1,5 +1,6 @@
 #include "lobby/screens/deck_card.h"
 
+#include "core/color_matrix.h"
 #include "core/colors.h"
 #include "gui/gui.h"
 #include "lobby/data/game_session.h"

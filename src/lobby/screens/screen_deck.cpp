@@ -438,7 +438,7 @@ void Screen_Deck::increaseOrDecrease(DeckCard& shown_card, int delta) {
 
   // If the last tap has hidden its button, another quick tap would open the card.
   const Button& tapped = delta > 0 ? shown_card.btn_increase : shown_card.btn_decrease;
-  if (!tapped.visible) gui.pauseRepeatedTaps();
+  if (!tapped.visible) gui.taps.pauseRepeated();
   gui.sounds.Play("gui_click");
 }
 
