@@ -102,15 +102,15 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   void refillAfterReturn() {
     const bool is_card_lost = !client_.session->user.inventoryCard(id_);  // in newer data from the server
     if (is_card_lost) return client_.frame.closeScreen(screen_);
-    const bool had_catalyst = has_catalyst_;
+    const bool wanted_catalyst = wants_catalyst_;
     refill();
     const bool has_enough_catalysts = client_.session->user.catalysts() >= upgrade_.catalysts;
-    if (had_catalyst && has_enough_catalysts) putCatalyst();
+    if (wanted_catalyst && has_enough_catalysts) putCatalyst();
   }
 
   // Shows the card as it is now, with the chance and the price of the next attempt.
   void refill() {
-    has_catalyst_ = false;  // because `fillup` empties the slot
+    wants_catalyst_ = false;  // because `fillup` empties the slot
     upgrade_ = cardUpgrade(*client_.session, card());
     screen_.fillup(client_.icons, client_.session->server_vars, card(), upgrade_);
     showBalances();
@@ -139,7 +139,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   // Called when the player clicks the slot, which is either empty or contains a catalyst.
   void pressCatalystSlot() {
     const bool has_enough_catalysts = client_.session->user.catalysts() >= upgrade_.catalysts;
-    if (has_catalyst_) {
+    if (screen_.catalystUsed()) {
       removeCatalyst();
     } else if (has_enough_catalysts) {
       putCatalyst();
@@ -149,7 +149,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     }
   }
   void setCatalyst(bool is_in_slot) {
-    has_catalyst_ = is_in_slot;
+    wants_catalyst_ = is_in_slot;
     screen_.setCatalystUsed(is_in_slot);
   }
   // Takes the catalyst out of the slot, which lowers the chance again.
@@ -193,7 +193,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   void requestUpgrade(Requests::Price price) {
     const char* request = is_unit_ ? "unit_card.upgrade" : "support_card.upgrade";
     const InventoryCardSKU& sku = card().sku();
-    const bool uses_catalyst = has_catalyst_;
+    const bool uses_catalyst = screen_.catalystUsed();
     if (uses_catalyst) price[ResourceType::CATALYSTS] = upgrade_.catalysts;
     screen_.btn_upgrade.visible = false;  // until the next attempt
 
@@ -220,7 +220,8 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     User& user = client_.session->user;
     client_.requests.applyTotals(answer);
     if (used_catalyst) client_.track.Purchase("card_upgrade", "catalysts", upgrade_.catalysts);
-    if (user.catalysts() == 0) setCatalyst(false);  // this was the last one
+    // If this was the last one, the slot is empty now. `refillAfterReturn` fills it again if new ones arrive.
+    if (user.catalysts() == 0) screen_.setCatalystUsed(false);
     client_.gui.sounds.Play("gui_purchase_complete");
     const char* currency = is_unit_ ? "coins" : "scrolls";
     client_.track.Purchase("card_upgrade", currency, upgrade_.price);
@@ -284,7 +285,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   Screen_CardUpgrade& screen_ = client_.screens.get<Screen_CardUpgrade>();
   const bool is_unit_ = card().sku().category() == CardCategoryType::UNIT;  // otherwise a spell or a weapon
   CardUpgrade upgrade_;
-  bool has_catalyst_ = false;  // whether a catalyst is in the slot
+  bool wants_catalyst_ = false;  // whether `refillAfterReturn` puts a catalyst into the slot
 };
 
 }  // namespace
