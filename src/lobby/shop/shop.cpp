@@ -28,18 +28,20 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& resume_caller)
   client_.track.CustomEvent(Metric::VISIT_SHOP);
   client_.track.ScreenView("shop");
   subscriptions_.forget();
-  chosen_category_ = category;
-  handleCategoryClicks();
+  // The category chosen last, shared by the callbacks that set it and show it. Each visit has its own, since
+  // the player can open the shop again from a screen above it.
+  const auto last_category = std::make_shared<ShopItemType>(category);
+  handleCategoryClicks(last_category);
 
   // Called when the shop opens, and when the player returns to it from another view
   Screen_Shop& screen = client_.screens.get<Screen_Shop>();
-  const auto fill = [this, &screen, had_lesson_card = ownsLessonCard(client_)] {
+  const auto fill = [this, &screen, last_category, had_lesson_card = ownsLessonCard(client_)] {
     // A lesson sends the player from the deck editor to the shop to buy a card, and continues in the editor.
     const bool has_bought_card = !had_lesson_card && ownsLessonCard(client_);
     if (has_bought_card && client_.frame.tutorial == card_lesson) {
       client_.frame.closeScreen(screen);
     } else {
-      fillShop();
+      fillShop(*last_category);
     }
   };
   const auto on_open = [this, &screen, category] {
@@ -54,12 +56,13 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& resume_caller)
   client_.frame.showScreen(screen, {.fill = fill, .on_open = on_open, .onClosed = {on_closed}});
 }
 
-void Shop::handleCategoryClicks() {
+// Lets the player change the category. Each click also stores it in `last_category`.
+void Shop::handleCategoryClicks(const std::shared_ptr<ShopItemType>& last_category) {
   const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
   for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
     const auto category = static_cast<ShopItemType>(i);
-    client_.frame.onClick(*screen.buttons_by_category[i], [this, category] {
-      chosen_category_ = category;
+    client_.frame.onClick(*screen.buttons_by_category[i], [this, category, last_category] {
+      *last_category = category;
       activateCategory(category);
     });
   }
@@ -70,8 +73,8 @@ bool Shop::isForSubscriptions(ShopItemType category) const {
   return category == ShopItemType::CATEGORY_VIP && subscriptions_.areSold();
 }
 
-// Fills the shop, and opens the category that the player has chosen.
-void Shop::fillShop() {
+// Fills the shop, and opens this category.
+void Shop::fillShop(ShopItemType category) {
   const auto buy = [this](const InventorySKU& sku, const ShopPricelistEntry& price) {
     std::make_shared<ShopPurchase>(client_, *this, sku, price)->confirm();
   };
@@ -80,8 +83,8 @@ void Shop::fillShop() {
   };
   client_.screens.get<Screen_Shop>().fillup(*client_.session, client_.icons, buy, describe);
 
-  if (!isForSubscriptions(chosen_category_)) {
-    activateCategory(chosen_category_);
+  if (!isForSubscriptions(category)) {
+    activateCategory(category);
   } else if (subscriptions_.areFetched()) {
     subscriptions_.showFetched();
   } else {

@@ -2,6 +2,7 @@
 // `Navigator::showShop`.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -25,14 +26,13 @@ class Shop {
   void leaveForDeck();  // replaces the shop by the deck editor
 
  private:
-  void handleCategoryClicks();
-  void fillShop();
+  void handleCategoryClicks(const std::shared_ptr<ShopItemType>& last_category);
+  void fillShop(ShopItemType category);
   bool isForSubscriptions(ShopItemType category) const;
   void showSubscriptions();
   std::optional<double> vipEnd();
 
   Client& client_;
-  ShopItemType chosen_category_ = ShopItemType::CATEGORY_BOOSTERS;
   VipSubscriptions subscriptions_{client_};
 };
 
