@@ -1,6 +1,6 @@
 // How long frames take, for a game clock that runs smoothly.
 //
-// Single frames may take much longer than others, and after standby hours have passed. If the game clock
+// Single frames may take much longer than others, even hours if the device was in standby. If the game clock
 // followed exactly, all animations would jump. So it advances by an average, and makes up for a long frame
 // in the frames after it.
 #pragma once

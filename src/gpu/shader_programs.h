@@ -30,7 +30,7 @@ class ShaderPrograms {
   void deleteUnneeded();
 
   std::vector<Program> programs_;
-  unsigned used_ = 0;  // the OpenGL name of the program that OpenGL uses now
+  unsigned used_ = 0;  // the OpenGL name of the program in use; 0 if it isn't known
 };
 
 }  // namespace gpu
