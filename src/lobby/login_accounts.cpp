@@ -1,6 +1,7 @@
 #include "lobby/login_accounts.h"
 
 #include <algorithm>
+#include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
 #include "platform/device_account.h"
@@ -14,6 +15,7 @@ namespace lobby {
 
 using platform::ApplicationPlatform;
 using platform::LoginPlatform;
+using runtime::Record;
 
 // Creates the connection to Steam's friends, with the services of the client that it uses.
 static std::shared_ptr<platform::SteamSocialAPI> steamNetwork(Client& client) {
