@@ -52,7 +52,7 @@ void NewAchievements::announceAchievement(std::uint32_t bit) {
 }
 
 // Shows an achievement for some seconds. It slides in and out.
-void NewAchievements::popup(unsigned bit) {
+void NewAchievements::popup(std::uint32_t bit) {
   const auto popup = std::make_shared<AchievementPopup>(client_.gui);
   popup->fillup(bit, client_.session->server_vars);
   client_.gui.sounds.Play("income");
