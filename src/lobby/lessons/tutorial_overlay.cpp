@@ -4,8 +4,8 @@
 #include <numbers>
 
 #include "core/formats.h"
-#include "runtime/filter.h"
 #include "lobby/client.h"
+#include "runtime/filter.h"
 #include "runtime/lists.h"
 
 namespace lobby {

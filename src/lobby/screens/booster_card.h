@@ -15,8 +15,8 @@ class BoosterCard {
  public:
   explicit BoosterCard(Symbol& slot) : slot_(slot) {}
 
-  // Puts a card face down into the slot, which stays hidden until `appear` is called. The slot is empty if `sku`
-  // is null.
+  // Puts a card face down into the slot, which stays hidden until `appear` is called. The slot is empty if
+  // `sku` is null.
   void fillup(ItemIcons& icons, const InventorySpecialCardSKU* sku);
   bool isEmpty() const { return !face_; }
   void appear() { slot_.visible = true; }

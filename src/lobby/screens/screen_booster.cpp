@@ -69,7 +69,8 @@ bool Screen_Booster::update() {
     const bool is_due = passed >= step_start;
     if (is_due && !card.hasAppeared()) {
       card.appear();
-      const bool is_skipped = passed >= step_start + pause_between_cards;  // then all appear at once, silently
+      // If the animation has been skipped, all cards appear at once, silently.
+      const bool is_skipped = passed >= step_start + pause_between_cards;
       if (!is_skipped) gui.sounds.Play("booster_card");
     }
     step_start += pause_between_cards;

@@ -56,7 +56,8 @@ std::optional<ClanWar::Action> Screen_WorldMap_ClanWar::chosenAction() const {
 
 void Screen_WorldMap_ClanWar::toggleAction(ClanWar::Action action) {
   const bool is_chosen = chosenAction() == action;
-  setState(is_chosen ? ClanWar::CLANWAR_STATE_NONE : static_cast<ClanWar::State>(first_action_state + action));
+  setState(is_chosen ? ClanWar::CLANWAR_STATE_NONE
+                     : static_cast<ClanWar::State>(first_action_state + action));
 }
 
 void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
