@@ -69,6 +69,7 @@ void Screen_Trophies::reconstruct(const GameSession& session) {
 void Screen_Trophies::cleanupSlot(const std::string& chest) {
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     if (chestId(i) == chest) wg_slots_[i].showNothing();
+    wg_slots_[i].expireTexts();  // the other chests show their current prices at once
   }
 }
 
