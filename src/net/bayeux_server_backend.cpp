@@ -294,7 +294,9 @@ void BayeuxServerBackend::handleAnswer(const RecordPtr& answer) {
 
   const Record& id = member(*answer, "__cbid");
   if (!id.is_number()) return;  // the request had no callback
-  const PendingRequestPtr request = pendingRequests_.take(requestChannel, runtime::toInteger(id));
+  const int requestId = runtime::toInteger(id);
+  if (id != requestId) return;  // such as 0.5; requests have whole numbers
+  const PendingRequestPtr request = pendingRequests_.take(requestChannel, requestId);
   if (!request) return;  // has been answered before
   if (hasFailed) {
     // Senders repeat the request unless `SentRequest::wasRejected` returns true.
