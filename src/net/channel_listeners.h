@@ -32,8 +32,7 @@ class ChannelListeners {
   void clearSubscriptions();
   void clearSubscriptionsTo(const std::string& channel);
 
-  bool listensTo(
-      const std::string& channel) const;  // whether any listener was added for exactly this channel
+  bool listensTo(const std::string& channel) const;  // whether a listener was added for exactly this channel
   ListenerPtr find(const Subscription& subscription) const;  // null if its listener was removed
 
   // Calls those who listen to this channel, first the ones that name it exactly.

@@ -64,8 +64,7 @@ class LongPollingTransport {
   Slot runningPoll_, runningRequest_;
   std::deque<Envelope> waitingEnvelopes_;
   runtime::DelayedCall nextFailure_;  // of a waiting envelope
-  std::vector<std::string>
-      cookies_;  // such as "BAYEUX_BROWSER=1a2b"; the one that was received last is the last
+  std::vector<std::string> cookies_;  // such as "BAYEUX_BROWSER=1a2b"; the last one was received last
 };
 
 }  // namespace net
