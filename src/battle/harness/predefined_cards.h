@@ -22,8 +22,8 @@ struct PredefinedCard {
 void PredefineCardsOnFieldForDebugger(Game& game, const std::vector<PredefinedCard>& cards,
                                       unsigned instigatorID);
 
-// Places the cards that the opponent's game has placed, as this function has described them in its message.
-// Throws std::exception if a description is invalid, or if a card doesn't fit.
+// Places the cards that the opponent's game has placed. PredefineCardsOnFieldForDebugger has described them
+// in its message. Throws std::exception if a description is invalid, or if a card doesn't fit.
 void PlaceCardsOfOpponent(Game& game, const std::string& descriptions);
 
 }  // namespace battle

@@ -10,7 +10,6 @@
 #include "battle/mode_traits.h"
 #include "battle/modes/mode_base.h"
 #include "battle/skills/rules.h"
-#include "battle/sound_manager.h"
 #include "runtime/lists.h"
 
 namespace battle {
