@@ -29,6 +29,7 @@ FontFile::FontFile(std::shared_ptr<FT_LibraryRec_> freeType, const std::string& 
   font_ = hb_font_create(harfbuzzFace);
   hb_face_destroy(harfbuzzFace);  // `font_` still uses both
   hb_blob_destroy(blob);
+  buffer_ = hb_buffer_create();
 
   const double widthFactor = widthFactorOf(face_, isGameFont);
   constexpr int scale = unitsPerEm * precision;  // HarfBuzz counts in fractions of a unit

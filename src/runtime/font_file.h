@@ -59,7 +59,7 @@ class FontFile {
   const bool isGameFont_;  // true for the game's typeface, false for the system's fonts
   FT_Face face_ = nullptr;
   hb_font_t* font_ = nullptr;
-  hb_buffer_t* const buffer_ = hb_buffer_create();      // the result of `arrange`
+  hb_buffer_t* buffer_ = nullptr;                       // the result of `arrange`
   mutable std::unordered_map<unsigned, Shape> shapes_;  // by the number of the glyph
 };
 
