@@ -33,7 +33,7 @@ class SmallTalk {
   const bool isTalkative_;  // in this battle, the bot also sends emotes that aren't answers
   int commentsLeft_;
   bool isEmoting_ = false;
-  // What the player is waiting for: HELLO, or any emote. The bot's own greetings and comments aren't answers.
+  // Which answer the player is waiting for: a greeting, or any emote.
   enum class Answer { none, greeting, emote };
   Answer owedAnswer_ = Answer::none;
   int commentOnHealth_ = 0;  // an emote

@@ -19,7 +19,8 @@ class PlayerPhase {
   void Begin();
   void End();  // from now on, taps are ignored
 
-  // What the player may do. False while the hero walks or attacks, and while traps and enemies act
+  // Whether the player may act or walk. Both are false while the hero walks or attacks, and while traps and
+  // enemies act.
   bool isActive() const { return isActive_; }
   bool canWalk() const { return isActive_ && canWalk_; }
   const std::vector<DungeonEnemy*>& hittableEnemies() const { return hittableEnemies_; }

@@ -1,5 +1,5 @@
-// Potions and weapons. They are on the floor of a room until the hero steps on them: a potion heals him, and
-// a weapon makes his attacks stronger.
+// Potions and weapons on the floor of a room. The hero takes them by stepping on them: potions heal, and
+// weapons make attacks stronger.
 #pragma once
 
 #include <vector>
@@ -28,8 +28,8 @@ class Consumables {
 
   void AddPotion(runtime::Point at) { Add(at, /*isHeal=*/true); }
   void AddWeapon(runtime::Point at) { Add(at, /*isHeal=*/false); }
-  void DropRandomItem(
-      runtime::Point at);                // called when an enemy has died; in half of all cases, drops nothing
+  // Called when an enemy has died. In half of all cases, drops nothing.
+  void DropRandomItem(runtime::Point at);
   void TakeAllOn(const CardCell* cell);  // called when the hero has reached this cell
 
   const std::vector<EffectDungeonConsumable*>& items() const { return items_; }

@@ -137,8 +137,8 @@ class FixedBlade : public Blade {
   }
 };
 
-// A blade with a path, usually a saw. After a delay, it moves to the next cell of the path, and hits the hero
-// if it passes him.
+// A blade with a path, usually a saw. After a delay, it moves to the next cell of the path. It hits the
+// hero if it comes near on the way.
 class MovingBlade : public Blade {
  public:
   using Blade::Blade;

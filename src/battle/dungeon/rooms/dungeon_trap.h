@@ -15,12 +15,12 @@ class DungeonTrap : public Entity {
  public:
   const DungeonProperties properties;
   const std::string kind;  // the name of the trap in maps, and of its picture
-  // True for spikes and saws, which hurt the hero when he steps near them. Only their hits can be blocked.
+  // True for spikes and saws, which hurt a hero who steps near them. Only their hits can be blocked.
   virtual bool isMelee() const = 0;
   bool isOut() const { return isOut_; }  // true while the trap can hurt the hero
 
   void UpdateState(const Done& done);  // acts in the dungeon phase; `done` lets the next trap act
-  // Called when the hero has reached a cell, with the turn in which he did.
+  // Called when the hero has reached a cell. `turn` is the turn of this step.
   virtual void HeroHasStepped(int /*turn*/) {}
   void ActivateAsPenalty();  // activates the trap for one cycle, after a step on the wrong element
 
