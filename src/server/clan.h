@@ -1,9 +1,8 @@
 // One clan, with only its own data. Names, pictures and ranks of its members are read from the players'
-// records whenever a client gets the clan, so they are never stale.
+// records whenever a client gets the clan (`describeClan`), so they are never stale.
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <string>
@@ -17,17 +16,21 @@ struct ServerVariables;
 
 namespace server {
 
-class Game;
+class Database;
 class Player;
-
-// How much clients get of a clan. `withMembers` lists all members, the leader first.
-enum class ClanDetail { summary, withMembers };
 
 class Clan {
  public:
   Clan(const lobby::ServerVariables& variables, runtime::Record record);
-  // The record of a newly founded clan, with citadel, shop and treasury
-  static runtime::Record newRecord(const std::string& tag, const std::string& leader, double unixMs);
+
+  // Founding. Returns the record of a new clan, with citadel, shop and treasury, but without members.
+  struct Founding {
+    std::string tag, leader;  // `leader` is a player's id
+    double unixMs;
+    std::uint32_t faction = 0, insignia = 0;
+    bool isInviteOnly = false;
+  };
+  static runtime::Record newRecord(const Founding& founding);
   // A tag has 5 to 15 Latin letters, digits and single spaces. Returns an error code for clients, or "" if
   // the tag is valid.
   static const char* faultOf(std::string_view tag);
@@ -35,14 +38,17 @@ class Clan {
 
   // "snapshot" and "realtime" are in the format of clients, but without the members' data. The other fields
   // are only for the server: "members" with their deposits, in the order of joining; "requests" to join with
-  // their expiry times; and the "log", newest first.
-  runtime::Record record;
+  // their expiry times; "registrations" for the next war; and the "log", newest first.
+  const runtime::Record& record() const { return record_; }
+  void save(Database& database);
 
   std::string tag() const;
-  std::string leader() const;  // player id
   std::uint32_t faction() const;
   std::uint32_t insignia() const;
+  std::uint32_t score() const;
   bool inviteOnly() const;
+  std::string leader() const;  // player id
+  void setLeader(const std::string& player);
 
   // Members
   const runtime::Record& members() const;
@@ -50,12 +56,13 @@ class Clan {
   std::uint32_t freePlaces() const;  // how many more members the clan can have
   void add(const std::string& player, std::uint32_t deposit = 0);
   void remove(const std::string& player);
-  // The Unix time at which the player's request to join expires, even if the leader has denied it; 0 if there
-  // is none. Until then, further requests are rejected.
-  double requestExpires(const std::string& player) const;
-  bool hasPendingRequest(const std::string& player, double unixMs) const {
-    return requestExpires(player) > unixMs;
-  }
+  void countDeposit(const std::string& member, std::uint32_t coins);  // which the member gave to the treasury
+
+  // Requests to join. Each blocks further ones by the same player until it expires, even if the leader has
+  // denied it. Times are Unix times in milliseconds.
+  double requestExpires(const std::string& player) const;  // 0 if there is none
+  bool hasRequest(const std::string& player, double now) const { return requestExpires(player) > now; }
+  void addRequest(const std::string& player, double now, double expires);
 
   // Returns the level of one of the clan's buildings; not set if it isn't built.
   std::optional<std::uint32_t> building(std::string_view id) const;
@@ -70,7 +77,11 @@ class Clan {
   void gain(std::uint32_t coins);  // adds them to the treasury
   void pay(std::uint32_t coins);   // throws a CodedRefusal if the treasury has fewer
 
-  // Add and remove the id of a war, which clients show as long as it lasts.
+  // Wars. Members register for the next one, each with an entry that names the player in "qvuid". The ids of
+  // current wars are shown by clients.
+  const runtime::Record& registrations() const;  // the oldest first
+  void addRegistration(runtime::Record entry);
+  void removeRegistration(const std::string& player);
   void beginWar(const std::string& id);
   void endWar(const std::string& id);
 
@@ -80,40 +91,16 @@ class Clan {
   void gainPoints(std::uint32_t points);
 
   void increment(const char* statistic);  // adds 1 to one of the clan's statistics, such as "joins"
+
+  const runtime::Record& log() const;
   // Adds an entry to the clan's log; `more` has the fields of its type. The first function also adds the
   // player's id and name.
   void addToLog(const char* type, const Player& player, double unixMs, const runtime::Record& more = {});
   void addToLog(const char* type, double unixMs, const runtime::Record& more);
 
-  runtime::Record describe(Game& game, ClanDetail detail) const;  // for clients
-
  private:
+  runtime::Record record_;
   const lobby::ServerVariables& variables_;
 };
-
-// What others see of a player: name, picture, rank and last visit
-struct PublicProfile {
-  explicit PublicProfile(const runtime::Record& values);  // the values at `paths`, in their order
-  enum : std::size_t { NAME, AVATAR, RANK, REGISTERED_AT, MS_FROM_REGISTRATION_TO_LOGIN };
-  static constexpr const char* paths[] = {"session.personal_data.name", "session.personal_data.avatar_url",
-                                          "user.inv_items.items.mrank.N", "user.reg_date",
-                                          "user.last_login_ms"};
-  std::string name, avatar;
-  std::uint32_t rank;
-  double lastVisit;  // Unix time in milliseconds
-};
-PublicProfile profileOf(Game& game, const std::string& player);  // reads it from the database
-// Returns a clan's record in the format of clients; `findProfile` finds the data of the leader and members.
-runtime::Record describeClan(const runtime::Record& clan,
-                             const std::function<PublicProfile(const std::string& player)>& findProfile,
-                             ClanDetail detail);
-
-// Sends a request to join to the leader of an invite-only clan. Further ones are rejected until it expires.
-void askToJoin(Game& game, Player& player, Clan& clan);
-// Adds the player to an open clan, or to one whose leader has accepted the request. Throws a CodedRefusal if
-// the player can't join.
-void joinClan(Game& game, Player& player, Clan& clan);
-// Removes the player from the clan. `logType` is the type of the log entry: "MEMBER_LEFT" or "MEMBER_KICK".
-void leaveClan(Game& game, Player& player, const char* logType);
 
 }  // namespace server

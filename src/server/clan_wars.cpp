@@ -7,6 +7,7 @@
 #include "lobby/rules/user_keys.h"
 #include "runtime/text.h"
 #include "server/bots.h"
+#include "server/clan_description.h"
 #include "server/game.h"
 #include "server/war_mail.h"
 
@@ -31,12 +32,12 @@ void ClanWars::cancelRegistration(Player& player, Clan& clan) {
   const bool isRegistered = !member(player.user(), UserKey::CLANWAR_REG).is_null();
   if (!isRegistered) return;
   player.user().erase(UserKey::CLANWAR_REG);
-  removeRegistration(player.id, clan);
+  clan.removeRegistration(player.id);
 }
 
 std::uint32_t ClanWars::volunteerCount(const Clan& clan) const {
   const std::size_t inTeam = teamOf(clan, fullTeamSize()).size();  // with bots
-  const std::size_t registered = registrationCount(clan);          // may be more than the team needs
+  const std::size_t registered = clan.registrations().size();      // may be more than the team needs
   return static_cast<std::uint32_t>(std::max(inTeam, registered));
 }
 
@@ -53,7 +54,7 @@ bool ClanWars::hasFullTeam(const Clan& clan) const {
 
 // Clans that only have bots don't start a war.
 bool ClanWars::isReady(const Clan& clan) const {
-  const bool hasPlayers = registrationCount(clan) > 0;
+  const bool hasPlayers = clan.registrations().size() > 0;
   return hasPlayers && hasFullTeam(clan);
 }
 
@@ -164,7 +165,7 @@ void ClanWars::addTeam(Record& snapshot, std::size_t team, const Side& side, con
   const std::string prefix = "clan" + std::to_string(team + 1);
   snapshot[prefix + "_tag"] = clan.tag();
   snapshot[prefix + "_insignia"] = clan.insignia();
-  snapshot[prefix + "_score"] = toUnsigned(member(member(clan.record, "snapshot"), "score"));
+  snapshot[prefix + "_score"] = clan.score();
 
   Record& infos = snapshot["players_info"];
   Record& states = snapshot["players_state"];
@@ -219,7 +220,7 @@ void ClanWars::begin(Clan& blue, Clan& red) {
 
 // Marks a registered player as a fighter in the war, and notifies the player.
 void ClanWars::sendToWar(const Recruit& recruit, Clan& clan, const ClanWar& war, std::uint32_t team) {
-  removeRegistration(recruit.id, clan);
+  clan.removeRegistration(recruit.id);
   Record& user = game_.player(recruit.id).user();
   user.erase(UserKey::CLANWAR_REG);
   user[UserKey::CLANWAR_ID] = war.id();
@@ -332,7 +333,7 @@ void ClanWars::releaseParticipants(const ClanWar& war) {
   for (std::uint32_t team = 0; team < clanRecords.size(); ++team) {
     Clan& clan = *game_.clan(war.tag(team));
     clan.endWar(war.id());
-    clanRecords[team] = clan.describe(game_, ClanDetail::withMembers).dump();
+    clanRecords[team] = describeClan(game_, clan, ClanDetail::withMembers).dump();
   }
   for (const ClanWar::Fighter& fighter : war.fighters()) {
     if (isBot(fighter.id)) continue;
@@ -396,7 +397,7 @@ void ClanWars::repeatWarMessage(const std::string& playerId) {
   player.record.erase(warEndedField);
   const Clan* clan = player.clan();
   if (!clan) return;  // the player has left it since the war
-  const Record clanRecord = clan->describe(game_, ClanDetail::withMembers);
+  const Record clanRecord = describeClan(game_, *clan, ClanDetail::withMembers);
   game_.push(playerId, {{"__cmd", "clanwar.finished"}, {"clan", clanRecord.dump()}});
 }
 

@@ -10,6 +10,7 @@
 #include "runtime/text.h"
 #include "server/bots.h"
 #include "server/clan.h"
+#include "server/clan_description.h"
 #include "server/database.h"
 #include "server/game.h"
 #include "server/login_record.h"
@@ -30,7 +31,7 @@ static Record clanOfFile(const Record& serverJson, const std::string& tag) {
   // Unlike other JSON objects, records keep the order of the file, so the leader is still the first.
   const std::string leader = members.empty() ? "" : members.begin().key();
 
-  Record clan = Clan::newRecord(tag, leader, /*unixMs=*/0);
+  Record clan = Clan::newRecord({.tag = tag, .leader = leader, .unixMs = 0});
   // What the file doesn't contain stays as in a new clan.
   for (const char* part : {"snapshot", "realtime"}) clan[part].merge_patch(member(clanInFile, part));
   clan["snapshot"]["leader_qvuid"] = leader;
@@ -121,7 +122,7 @@ void joinInitialClan(Game& game, Player& player) {
   }
   clan->add(player.id, coinsGivenToClan);
   const bool isFirstPlayer = isBot(clan->leader());
-  if (isFirstPlayer) clan->record["snapshot"]["leader_qvuid"] = player.id;
+  if (isFirstPlayer) clan->setLeader(player.id);
 }
 
 // Fills a new clan's record with the copy that a member's record contained. Data about other members is
@@ -154,7 +155,7 @@ static std::map<std::string, Record> clansOfOldPlayers(Database& database, doubl
 
     const std::string tag = toText(player["user"][UserKey::CLAN_TAG]);
     Record& clan = clans[Clan::keyOf(tag)];  // null before the first member
-    if (clan.is_null()) clan = Clan::newRecord(tag, id, unixTime);
+    if (clan.is_null()) clan = Clan::newRecord({.tag = tag, .leader = id, .unixMs = unixTime});
     const bool isFirstMember = clan["members"].empty();
     // Replaces the new record's default values, but adds no members: each one is added below.
     if (isFirstMember && oldClan.is_object()) copyOldClan(oldClan, clan, id, players, unixTime);
@@ -188,8 +189,7 @@ void beginClans(const Rules& rules, Database& database, double unixTime) {
       if (!clans.contains(key)) clans[key] = createClanOfFile(serverJson, tag, database, unixTime);
     }
     for (auto& [key, clan] : clans) {
-      clan["room"] = Clan(rules.variables, clan).freePlaces();  // for `Database::clansWithRoom`
-      database.save(Database::Table::clans, key, clan);
+      Clan(rules.variables, std::move(clan)).save(database);
     }
   });
 }

@@ -80,9 +80,8 @@ void Game::savePlayersAndClans() {
     ranking.update(player);
   }
   for (auto& [key, clan] : clans_) {
-    clan.record["room"] = clan.freePlaces();  // by which Database::clansWithRoom finds it
     ranking.update(clan);
-    database.save(Database::Table::clans, key, clan.record);
+    clan.save(database);
   }
 }
 

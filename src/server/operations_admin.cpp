@@ -10,6 +10,7 @@
 #include "lobby/rules/user_keys.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/clan_description.h"
 #include "server/mail.h"
 #include "server/restrictions.h"
 
@@ -220,7 +221,7 @@ static Record broadcastMail(const Request& request) {
 static Record showClan(const Request& request) {
   const Clan* clan = request.game.clan(toText(request["tag"]));
   if (!clan) return errorMessage("unknown clan");
-  return {{"clan", clan->describe(request.game, ClanDetail::withMembers).dump()}};
+  return {{"clan", describeClan(request.game, *clan, ClanDetail::withMembers).dump()}};
 }
 
 // Adds coins to a clan's treasury.
@@ -230,7 +231,7 @@ static Record fillTreasury(const Request& request) {
   if (!clan) return errorMessage("unknown clan");
   const std::uint32_t coins = std::min(toUnsigned(request["amount"]), most);
   clan->gain(coins);
-  return {{"clan", clan->describe(request.game, ClanDetail::withMembers).dump()}};
+  return {{"clan", describeClan(request.game, *clan, ClanDetail::withMembers).dump()}};
 }
 
 // Ends a war without a winner, and deletes it.

@@ -1,4 +1,6 @@
 // Requests of clan members. Clients have a message for each rejected request, and for some error codes.
+#include "server/clan_description.h"
+#include "server/clan_membership.h"
 #include "server/operations.h"
 
 #include <nlohmann/json.hpp>
@@ -22,7 +24,7 @@ namespace server {
 
 // Returns an answer with the clan and its members.
 static Record answerWith(const Request& request, const Clan& clan) {
-  return {{"clan", clan.describe(request.game, ClanDetail::withMembers).dump()}};
+  return {{"clan", describeClan(request.game, clan, ClanDetail::withMembers).dump()}};
 }
 
 // Throws a CodedRefusal if the player isn't in a clan.
@@ -48,7 +50,7 @@ static Record payAndAnswerWith(const Request& request, const std::vector<std::st
   Record clans = Record::array();
   for (const std::string& tag : tags) {
     const Clan* clan = game.clan(tag);
-    clans.push_back(clan->describe(game, ClanDetail::summary));
+    clans.push_back(describeClan(game, *clan, ClanDetail::summary));
   }
   const auto price = static_cast<std::uint32_t>(game.rules.variables.CLAN_SEARCH_PRICE);
   const std::uint32_t coinsLeft = request.player().pay("softcurrency", price);
@@ -106,12 +108,13 @@ static Record create(const Request& request) {
   const std::uint32_t faction = toUnsigned(request["faction"]);
   answerErrorUnless(faction < lobby::ClanFactionType::FACTIONS_NUM, "unknown");
 
-  Clan& clan = game.addClan(Clan::newRecord(tag, player.id, game.clock.unixTime()));
-  Record& snapshot = clan.record["snapshot"];  // the part that clients read
-  snapshot["faction"] = faction;
-  snapshot["insignia"] = toUnsigned(request["insignia"]);
-  const bool isInviteOnly = request["invite_only"] == true;
-  snapshot["flags"] = isInviteOnly ? lobby::ClanRecord::FLAG_INVITEONLY : 0u;
+  const Clan::Founding founding{.tag = tag,
+                                .leader = player.id,
+                                .unixMs = game.clock.unixTime(),
+                                .faction = faction,
+                                .insignia = toUnsigned(request["insignia"]),
+                                .isInviteOnly = request["invite_only"] == true};
+  Clan& clan = game.addClan(Clan::newRecord(founding));
   joinClan(game, player, clan);
   return answerWith(request, clan);
 }
@@ -121,14 +124,13 @@ static Record fetchClan(const Request& request) {
   answerErrorUnless(clan, "no_clan");
   const bool wantsMembers = request["full"] == true;
   const ClanDetail detail = wantsMembers ? ClanDetail::withMembers : ClanDetail::summary;
-  return {{"clan", clan->describe(request.game, detail).dump()}};
+  return {{"clan", describeClan(request.game, *clan, detail).dump()}};
 }
 
 // Returns the log of the player's clan, such as who has joined it.
 static Record fetchLog(const Request& request) {
   const Clan& clan = clanOf(request.player());
-  const Record& log = member(clan.record, "log");
-  return {{"log", log.dump()}};
+  return {{"log", clan.log().dump()}};
 }
 
 // Members
@@ -152,7 +154,7 @@ static Record takeLead(const Request& request) {
   const double absence = game.clock.unixTime() - profileOf(game, clan.leader()).lastVisit;
   const double longEnough = game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY;
   answerErrorUnless(absence >= longEnough, "leader_present");
-  clan.record["snapshot"]["leader_qvuid"] = player.id;
+  clan.setLeader(player.id);
   return answerWith(request, clan);
 }
 
@@ -251,7 +253,7 @@ static Record deposit(const Request& request) {
   const std::uint32_t bonus = amount * bonusPercent / 100;
   const std::uint32_t coinsLeft = player.pay("softcurrency", amount);
   clan.gain(amount + bonus);
-  increase(clan.record["members"][player.id]["deposit"], amount);
+  clan.countDeposit(player.id, amount);
   clan.addToLog("DEPOSIT", player, game.clock.unixTime(), {{"amount", amount}});
   return {{"honor", player.gain("honor", honor)},
           {"honor_gain", honor},

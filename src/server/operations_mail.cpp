@@ -5,6 +5,8 @@
 #include "lobby/rules/resources.h"
 #include "runtime/bytes.h"
 #include "runtime/text.h"
+#include "server/clan_description.h"
+#include "server/clan_membership.h"
 #include "server/mail.h"
 #include "server/operations.h"
 
@@ -82,7 +84,7 @@ static void joinFromMail(const Request& request, const Record& mail, Record& ans
   answerErrorUnless(!player.clan(), "already_in_clan");
   answerErrorUnless(clan && clan->freePlaces() > 0, "cannot_join");
   joinClan(request.game, player, *clan);
-  answer["clan"] = clan->describe(request.game, ClanDetail::withMembers).dump();
+  answer["clan"] = describeClan(request.game, *clan, ClanDetail::withMembers).dump();
 }
 
 // Gives the player the resource that the mail contains, if any, and adds the new total to the answer.

@@ -10,6 +10,7 @@
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/clan_description.h"
 #include "server/clean_text.h"
 #include "server/login_record.h"
 #include "server/store.h"
@@ -26,7 +27,7 @@ static Record nothing(const Request&) { return Record::object(); }
 static Record recordForClient(Game& game, const Player& player) {
   Record record = player.record;
   if (const Clan* clan = player.clan()) {
-    record["session"]["clan"] = clan->describe(game, ClanDetail::withMembers);
+    record["session"]["clan"] = describeClan(game, *clan, ClanDetail::withMembers);
   } else {
     record["user"].erase(UserKey::CLAN_TAG);  // could still name a clan that doesn't list the player
   }
@@ -153,7 +154,7 @@ static Record fetchPlayer(const Request& request) {
   }
   const bool wantsClan = request["fetch_clan"] == true;
   const Clan* clan = wantsClan ? player.clan() : nullptr;
-  if (clan) answer["clan"] = clan->describe(request.game, ClanDetail::summary).dump();
+  if (clan) answer["clan"] = describeClan(request.game, *clan, ClanDetail::summary).dump();
   return answer;
 }
 

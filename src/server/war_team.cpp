@@ -14,15 +14,6 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-// Registrations are saved in the clan's record, the oldest first.
-
-static const Record& registrationsOf(const Clan& clan) { return member(clan.record, "registrations"); }
-
-void removeRegistration(const std::string& player, Clan& clan) {
-  auto& registrations = clan.record["registrations"].get_ref<Record::array_t&>();
-  std::erase_if(registrations, [&](const Record& entry) { return entry["qvuid"] == player; });
-}
-
 // Returns the sums of what the player's cards add to the army, the spells and the weapons.
 static Recruit::Powers powersOf(const Player& player) {
   const lobby::AllItemsDatabase& items = player.rules.items;
@@ -43,15 +34,13 @@ static Recruit::Powers powersOf(const Player& player) {
 void registerForWar(const Player& player, Clan& clan) {
   const Recruit::Powers powers = powersOf(player);
   answerErrorUnless(powers[Recruit::ARMY] > 0, "no_army");
-  clan.record["registrations"].push_back({{"qvuid", player.id}, {"powers", powers}});
+  clan.addRegistration({{"qvuid", player.id}, {"powers", powers}});
 }
-
-std::size_t registrationCount(const Clan& clan) { return registrationsOf(clan).size(); }
 
 // Of equally strong players, those who registered first are chosen.
 WarTeam teamOf(const Clan& clan, std::size_t fullSize) {
   WarTeam team;
-  for (const Record& entry : registrationsOf(clan)) {
+  for (const Record& entry : clan.registrations()) {
     team.push_back({.id = toText(entry["qvuid"]), .powers = entry["powers"].get<Recruit::Powers>()});
   }
   const auto strengthOf = [](const Recruit& recruit) {

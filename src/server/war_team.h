@@ -24,8 +24,6 @@ using WarTeam = std::vector<Recruit>;
 
 // Throws a CodedRefusal if the player has no army.
 void registerForWar(const Player& player, Clan& clan);
-void removeRegistration(const std::string& player, Clan& clan);
-std::size_t registrationCount(const Clan& clan);
 
 // Returns the clan's team for its next war, which may be incomplete. Its bots have no powers yet.
 WarTeam teamOf(const Clan& clan, std::size_t fullSize);

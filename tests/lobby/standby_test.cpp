@@ -5,7 +5,7 @@
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/panel_lobby_top.h"
-#include "server/clan.h"
+#include "server/clan_membership.h"
 #include "server/restrictions.h"
 #include "tests/lobby/views_fixture.h"
 

@@ -13,7 +13,9 @@ struct PeopleTest : GameFixture {
     game.runTransaction([&] {
       const std::string id = "se@" + name;
       server::Clan* clan = game.clan(tag);
-      if (!clan) clan = &game.addClan(server::Clan::newRecord(tag, id, clock->unixTime()));
+      if (!clan)
+        clan =
+            &game.addClan(server::Clan::newRecord({.tag = tag, .leader = id, .unixMs = clock->unixTime()}));
       clan->add(id);
       game.player(id).user()["clan_tag"] = tag;
     });
@@ -99,9 +101,9 @@ struct PeopleTest : GameFixture {
   void setRating(const std::string& name, int rating) { editUser(name, {{"rating", rating}}); }
   // Each request updates the player's ratings in the rankings.
   void updateRatings(Client& client) { sendAnyRequest(client); }
-  void setClanPoints(const std::string& tag, int points) {
+  void gainClanPoints(const std::string& tag, int points) {
     server::Game& game = server->game();
-    game.runTransaction([&] { game.clan(tag)->record["snapshot"]["points"] = points; });
+    game.runTransaction([&] { game.clan(tag)->gainPoints(points); });
   }
 
   // Administrators, who are called superusers
@@ -418,9 +420,11 @@ TEST_F(PeopleTest, RankingsListPlayersAndClans) {
 
   EXPECT_THAT(fetchRanking(anna, "CLANPOINTS", season), Not(HasSubstr("OAKEN")));
   addToClan("anna", "OAKEN");  // founds this clan
-  for (const int points : {40, 50}) {
-    setClanPoints("OAKEN", points);
-    const std::string row = "OAKEN\nOAKEN\b" + std::to_string(points) + "\r";
+  int total = 0;
+  for (const int points : {40, 10}) {
+    gainClanPoints("OAKEN", points);
+    total += points;
+    const std::string row = "OAKEN\nOAKEN\b" + std::to_string(total) + "\r";
     EXPECT_THAT(fetchRanking(anna, "CLANPOINTS", season), HasSubstr(row));
   }
 }
@@ -454,7 +458,7 @@ struct SeasonsTest : PeopleTest {
     const Record reward = reportPracticeVictory(anna);
     chooseName(anna, "Anna\b");
     addToClan("anna", "OAKEN");
-    setClanPoints("OAKEN", 50);
+    gainClanPoints("OAKEN", 50);
     novembersCoins = annasRow(reward["softcurrency_gain"]);
 
     // Empties these tables, since the bots would be first.

@@ -267,7 +267,7 @@ struct RandomRequests : GameFixture {
         clan->build(building, 1);
       const std::string absent = clan->members().begin().key();
       game.player(absent).user()["last_login_ms"] = 0;
-      clan->record["snapshot"]["leader_qvuid"] = absent;
+      clan->setLeader(absent);
     });
   }
 

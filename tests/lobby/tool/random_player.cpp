@@ -12,6 +12,7 @@
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_lobby.h"
 #include "server/clan.h"
+#include "server/clan_membership.h"
 #include "tests/host/random_taps.h"
 
 namespace lobby {
