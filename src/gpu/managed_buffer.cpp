@@ -13,7 +13,7 @@ ManagedBuffer::ManagedBuffer(ManagedContext3D& context, std::size_t elementSize,
                              bool isDynamic)
     : Resource(context),
       elementSize_(elementSize),
-      is_dynamic_(isDynamic),
+      isDynamic_(isDynamic),
       content_(elementSize * numElements) {}
 
 ManagedBuffer::~ManagedBuffer() {
@@ -25,16 +25,21 @@ std::span<std::byte> ManagedBuffer::lock(std::size_t offsetBytes, std::size_t si
   const bool endsInside = beginsInside && sizeBytes <= content_.size() - offsetBytes;
   ASSERT(endsInside, "a buffer is too short for what is written");
 
-  // Notes that this range has changed. If another changed range ends where this one begins, it is extended,
-  // since blocks are often written one after another.
-  const std::size_t end = offsetBytes + sizeBytes;
-  const auto adjacent = std::ranges::find(dirtyRanges_, offsetBytes, &Range::second);
-  if (adjacent != dirtyRanges_.end()) {
-    adjacent->second = end;
-  } else {
-    dirtyRanges_.emplace_back(offsetBytes, end);
-  }
+  addDirtyRange(offsetBytes, offsetBytes + sizeBytes);
   return std::span(content_).subspan(offsetBytes, sizeBytes);
+}
+
+// Extends a known range that overlaps or touches this one. So there are few ranges, even if the same parts
+// are written again and again.
+void ManagedBuffer::addDirtyRange(std::size_t begin, std::size_t end) {
+  for (auto& [knownBegin, knownEnd] : dirtyRanges_) {
+    const bool touchesKnown = begin <= knownEnd && end >= knownBegin;
+    if (!touchesKnown) continue;
+    knownBegin = std::min(knownBegin, begin);
+    knownEnd = std::max(knownEnd, end);
+    return;
+  }
+  dirtyRanges_.emplace_back(begin, end);
 }
 
 void ManagedBuffer::fillup(std::size_t offsetBytes, std::span<const std::byte> source) {
@@ -53,7 +58,7 @@ unsigned ManagedBuffer::upload() {
   const auto glSize = [](std::size_t bytes) { return static_cast<GLsizeiptr>(bytes); };
   const bool isNew = glName_ == 0;
   if (isNew) {
-    const unsigned usage = is_dynamic_ ? GL_DYNAMIC_DRAW : GL_STATIC_DRAW;
+    const unsigned usage = isDynamic_ ? GL_DYNAMIC_DRAW : GL_STATIC_DRAW;
     glGenBuffers(1, &glName_);
     glBindBuffer(bindingPoint, glName_);
     glBufferData(bindingPoint, glSize(content_.size()), content_.data(), usage);

@@ -27,7 +27,7 @@ class ManagedBuffer : public Resource {
   unsigned upload();  // sends changes to the device; returns the buffer's OpenGL name
 
   using Range = std::pair<std::size_t, std::size_t>;  // first changed byte, and the one after the last
-  std::span<const Range> dirtyRanges() const { return dirtyRanges_; }
+  std::span<const Range> dirtyRanges() const { return dirtyRanges_; }  // not sent to the device yet
 
  protected:
   std::span<const std::byte> content() const { return content_; }
@@ -35,9 +35,10 @@ class ManagedBuffer : public Resource {
 
  private:
   void recover() override { glName_ = 0; }  // lets `upload` create the buffer again
+  void addDirtyRange(std::size_t begin, std::size_t end);
 
   const std::size_t elementSize_;
-  const bool is_dynamic_;
+  const bool isDynamic_;  // its content changes often
   std::vector<std::byte> content_;
   std::vector<Range> dirtyRanges_;
   unsigned glName_ = 0;  // 0 until the first upload

@@ -3,19 +3,18 @@
 // drawing.
 #pragma once
 
-#include <array>
 #include <functional>
-#include <map>
-#include <memory>
 #include <optional>
-#include <utility>
 #include <vector>
 
 #include "gpu/frame_buffers.h"
 #include "gpu/managed_buffer.h"
-#include "gpu/managed_texture.h"
 #include "gpu/render_state.h"
+#include "gpu/shader_constants.h"
 #include "gpu/shader_programs.h"
+#include "gpu/texture_cache.h"
+#include "gpu/texture_stages.h"
+#include "gpu/vertex_array.h"
 #include "runtime/application.h"
 #include "runtime/frame.h"
 #include "runtime/window.h"
@@ -30,6 +29,8 @@ class ManagedContext3D {
   // All resources have to be destroyed first.
   ~ManagedContext3D();
   ManagedContext3D(const ManagedContext3D&) = delete;
+
+  TextureCache textures{*this};
 
   std::function<void()> onRecreated;  // called after the device was lost and everything has been restored
 
@@ -61,64 +62,40 @@ class ManagedContext3D {
   enum MatrixPart { all_columns, only_3_columns };
   void SetShaderMatrixConstant(ShaderStage shader, std::size_t index, std::span<const double, 16> columnMajor,
                                MatrixPart part);
-  void SetTextureAt(std::size_t stage, TexturePtr texture) { textures_.at(stage) = std::move(texture); }
+  void SetTextureAt(std::size_t stage, TexturePtr texture) { stages_.set(stage, std::move(texture)); }
   void DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndexBuffer& indices, std::size_t firstIndex,
                      std::size_t numTris);
-
-  // These return the same texture for the same source, as long as the texture is in use.
-  TexturePtr TextureInstance(const std::shared_ptr<const std::string>& container);
-  TexturePtr TextureInstanceFromBitmapData(const runtime::PicturePtr& picture, bool mipmaps = false,
-                                           TextureFormat format = TextureFormat::BGRA8888);
-  TexturePtr defaultWhiteTexture();
 
   std::size_t numResources() const { return resources_.size(); }
 
  private:
   friend class Resource;
   struct Shader {
-    std::vector<Register> constants;
+    ShaderConstants constants;
     ShaderSourcePtr source = {};
-    bool hasNewConstants = true;   // not sent to the device yet
-    unsigned constantsBuffer = 0;  // its OpenGL name
   };
 
   bool makeCurrent() const;
   void createObjects();
   void recover();
-  bool prepareToDraw();
-  void resetState();
+  void forgetBindings();
+  bool prepareFrame(Target target);
   Shader& shaderOf(ShaderStage stage) { return stage == vertex_shader ? vertexShader_ : pixelShader_; }
   void select(ShaderStage stage, ShaderSourcePtr source);
-  void bindVertices(ManagedVertexBuffer& vertices);
-  static void sendConstants(Shader& shader);
-  void releaseUnusedTextures();
-  void bindTextures();
-  template <class Source, class... TextureOptions>
-  TexturePtr findOrCreateTexture(const Source& source, TextureOptions... options);
 
   runtime::Application& application_;
   const Options options_;
   int deviceNumber_ = 0;  // the window gets another number if its device is lost
   std::vector<Resource*> resources_;
-  // By the address of their source
-  std::map<const void*, std::weak_ptr<ManagedTexture>> textureCache_;
-  TexturePtr whiteTexture_;
 
-  Shader vertexShader_{std::vector<Register>(vertexRegisters)},
-      pixelShader_{std::vector<Register>(pixelRegisters)};
-  std::array<TexturePtr, 8> textures_;  // by texture stage
-
-  // The objects on the device. Vertex array and samplers are OpenGL names.
+  // The objects on the device
   FrameBuffers frames_;
   ShaderPrograms programs_;
-  unsigned vertexArray_ = 0;
-  std::array<unsigned, 8> samplers_{};
+  Shader vertexShader_{ShaderConstants(vertexRegisters)}, pixelShader_{ShaderConstants(pixelRegisters)};
+  VertexArray vertexArray_;
+  TextureStages stages_;
 
-  // OpenGL's current state
-  std::optional<RenderState> sentState_;
-  std::array<unsigned, 8> boundTextures_{};  // their OpenGL names, by texture stage
-  // The bound vertices, and the vertex shader that reads them
-  std::pair<const ShaderSource*, const ManagedVertexBuffer*> boundVertices_;
+  std::optional<RenderState> sentState_;  // OpenGL's current state; not set at the beginning of a frame
 };
 
 }  // namespace gpu

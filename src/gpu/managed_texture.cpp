@@ -6,6 +6,7 @@
 #include <bit>
 #include <vector>
 
+#include "gpu/managed_context.h"
 #include "runtime/lists.h"
 #include "runtime/log.h"
 #include "runtime/pixels.h"
@@ -23,7 +24,7 @@ unsigned glFormatOf(TextureFormat format) {
 }
 
 // Fills the bound texture with the pixels of a container.
-void fill(const TextureHeader& header, std::string_view container) {
+void uploadContainer(const TextureHeader& header, std::string_view container) {
   const auto& [format, cube, width, height] = header;
   const std::string pixels = unpackTexture(container);
   const std::size_t sides = cube ? 6 : 1;
@@ -33,7 +34,7 @@ void fill(const TextureHeader& header, std::string_view container) {
   for (std::size_t side = 0; side < sides; ++side) {
     const unsigned target = cube ? GL_TEXTURE_CUBE_MAP_POSITIVE_X + side : GL_TEXTURE_2D;
     const char* sidePixels = pixels.data() + side * sideSize;
-    if (format == TextureFormat::BGRA8888) {  // in spite of this name, containers store red first
+    if (format == TextureFormat::BGRA8888) {
       glTexSubImage2D(target, 0, 0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, sidePixels);
     } else {
       glCompressedTexSubImage2D(target, 0, 0, 0, width, height, glFormat, static_cast<int>(sideSize),
@@ -68,7 +69,7 @@ std::vector<std::uint16_t> toRgb565(const std::vector<std::uint32_t>& pixels) {
 }
 
 // Fills the bound texture with a picture.
-void fill(const runtime::Picture& picture, bool mipmaps, TextureFormat format) {
+void uploadPicture(const runtime::Picture& picture, bool mipmaps, TextureFormat format) {
   const int width = picture.width();
   const int height = picture.height();
   int levels = 1;
@@ -79,7 +80,7 @@ void fill(const runtime::Picture& picture, bool mipmaps, TextureFormat format) {
   glTexStorage2D(GL_TEXTURE_2D, levels, glFormatOf(format), width, height);
 
   const std::vector<std::uint32_t> pixels = premultipliedRgba(picture);
-  if (format == TextureFormat::BGR565) {  // in spite of this name, the highest bits are red
+  if (format == TextureFormat::BGR565) {
     const std::vector<std::uint16_t> reduced = toRgb565(pixels);
     glPixelStorei(GL_UNPACK_ALIGNMENT, sizeof(std::uint16_t));  // rows follow each other without gaps
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_RGB, GL_UNSIGNED_SHORT_5_6_5, reduced.data());
@@ -93,28 +94,28 @@ void fill(const runtime::Picture& picture, bool mipmaps, TextureFormat format) {
 }  // namespace
 
 // Unpacks a container's pixels into the bound texture, in steps.
-class ManagedTexture::StepwiseFilling {
+class ManagedTexture::PartialUpload {
  public:
-  StepwiseFilling(const TextureHeader& header, std::shared_ptr<const std::string> container)
-      : header_(header), container_(std::move(container)), packed_(*container_) {
+  PartialUpload(const TextureHeader& header, std::shared_ptr<const std::string> container)
+      : header_(header), container_(std::move(container)), packed_(header, *container_) {
     glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, header.width, header.height);
   }
 
   bool isDone() const { return packed_.bytesLeft() == 0; }
   // Unpacks whole streams until the texture has received at least `minBytes`.
-  void fill(std::size_t minBytes) {
+  void uploadMore(std::size_t minBytes) {
     // The next stream is the longest of those that are left, so all of them fit into this buffer.
     const auto pixels = std::make_unique_for_overwrite<char[]>(packed_.nextStreamSize());
-    std::size_t filledBytes = 0;
-    while (filledBytes < minBytes && !isDone()) {
+    std::size_t uploadedBytes = 0;
+    while (uploadedBytes < minBytes && !isDone()) {
       const std::size_t size = packed_.nextStreamSize();
       packed_.unpackNextStream(pixels.get());
       const std::size_t rowSize = std::size_t{4} * header_.width;
       const int rows = static_cast<int>(size / rowSize);  // without remainder, see PackedPixels
-      glTexSubImage2D(GL_TEXTURE_2D, 0, 0, filledRows_, header_.width, rows, GL_RGBA, GL_UNSIGNED_BYTE,
+      glTexSubImage2D(GL_TEXTURE_2D, 0, 0, uploadedRows_, header_.width, rows, GL_RGBA, GL_UNSIGNED_BYTE,
                       pixels.get());
-      filledRows_ += rows;
-      filledBytes += size;
+      uploadedRows_ += rows;
+      uploadedBytes += size;
     }
   }
 
@@ -122,7 +123,7 @@ class ManagedTexture::StepwiseFilling {
   const TextureHeader header_;
   const std::shared_ptr<const std::string> container_;
   PackedPixels packed_;
-  int filledRows_ = 0;
+  int uploadedRows_ = 0;
 };
 
 ManagedTexture::ManagedTexture(ManagedContext3D& context, std::shared_ptr<const std::string> container,
@@ -136,13 +137,13 @@ ManagedTexture::ManagedTexture(ManagedContext3D& context, const TextureHeader& h
       cube(header.cube),
       width(header.width),
       height(header.height),
-      fillBoundTexture_([header, container] { fill(header, *container); }) {
+      uploadSource_([header, container] { uploadContainer(header, *container); }) {
   const bool canBeFilledBySteps = format == TextureFormat::BGRA8888 && !cube;
   if (filling == atOnce || !canBeFilledBySteps) {
     recover();  // creates and fills the texture
   } else if (makeCurrent()) {
     createAndBind();
-    stepwiseFilling_ = std::make_unique<StepwiseFilling>(header, std::move(container));
+    partialUpload_ = std::make_unique<PartialUpload>(header, std::move(container));
   }
 }
 
@@ -153,8 +154,8 @@ ManagedTexture::ManagedTexture(ManagedContext3D& context, runtime::PicturePtr pi
       cube(false),
       width(picture->width()),
       height(picture->height()),
-      fillBoundTexture_(
-          [picture = std::move(picture), mipmaps, format] { fill(*picture, mipmaps, format); }) {
+      uploadSource_(
+          [picture = std::move(picture), mipmaps, format] { uploadPicture(*picture, mipmaps, format); }) {
   ASSERT(format < TextureFormat::COMPRESSED, "a picture isn't compressed here");
   recover();  // creates and fills the texture
 }
@@ -166,10 +167,10 @@ ManagedTexture::~ManagedTexture() {
 // Called when the texture is created, and after the device was lost and replaced.
 void ManagedTexture::recover() {
   glName_ = 0;  // an old name was lost with its context
-  stepwiseFilling_.reset();
+  partialUpload_.reset();
   if (!makeCurrent()) return;
   createAndBind();
-  fillBoundTexture_();
+  uploadSource_();
 }
 
 // Creates an empty texture. OpenGL's next calls refer to it.
@@ -179,14 +180,15 @@ void ManagedTexture::createAndBind() {
   glBindTexture(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, glName_);
 }
 
-bool ManagedTexture::fillMore(std::size_t bytes) {
-  if (!stepwiseFilling_) return true;
-  if (!makeCurrent()) return true;  // the device was lost; `recover` fills the texture at once
+bool ManagedTexture::isComplete() const { return !partialUpload_ || context_.isLost(); }
+
+void ManagedTexture::fillMore(std::size_t bytes) {
+  if (isComplete()) return;
+  makeCurrent();
   glActiveTexture(GL_TEXTURE0);
   glBindTexture(GL_TEXTURE_2D, glName_);
-  stepwiseFilling_->fill(bytes);
-  if (stepwiseFilling_->isDone()) stepwiseFilling_.reset();
-  return false;  // even if it is complete now
+  partialUpload_->uploadMore(bytes);
+  if (partialUpload_->isDone()) partialUpload_.reset();
 }
 
 }  // namespace gpu

@@ -24,9 +24,10 @@ class ManagedTexture : public Resource {
   const bool cube;
   const int width, height;
 
-  // For textures created with `bySteps`: fills at least this many further bytes. Returns true if the texture
-  // was already complete.
-  bool fillMore(std::size_t bytes);
+  // For textures created with `bySteps`. `fillMore` fills at least this many further bytes. If the device is
+  // lost meanwhile, the texture counts as complete, since the next frame fills it at once.
+  bool isComplete() const;
+  void fillMore(std::size_t bytes);
 
   unsigned glName() const { return glName_; }  // its OpenGL name; 0 without a device
 
@@ -36,9 +37,9 @@ class ManagedTexture : public Resource {
   void recover() override;
   void createAndBind();
 
-  class StepwiseFilling;
-  const std::function<void()> fillBoundTexture_;
-  std::unique_ptr<StepwiseFilling> stepwiseFilling_;  // null once the texture is filled
+  class PartialUpload;
+  const std::function<void()> uploadSource_;      // fills the bound texture at once
+  std::unique_ptr<PartialUpload> partialUpload_;  // null once the texture is complete
   unsigned glName_ = 0;
 };
 using TexturePtr = std::shared_ptr<ManagedTexture>;

@@ -19,7 +19,7 @@ constexpr unsigned blendModes[]{GL_DST_ALPHA,
                                 GL_SRC_ALPHA,
                                 GL_SRC_COLOR,
                                 GL_ZERO};
-constexpr unsigned faces[]{GL_BACK, GL_FRONT, GL_NONE, GL_FRONT_AND_BACK};
+constexpr unsigned sides[]{GL_BACK, GL_FRONT, GL_NONE, GL_FRONT_AND_BACK};
 constexpr unsigned comparisons[]{GL_ALWAYS, GL_EQUAL,  GL_GREATER, GL_GEQUAL,
                                  GL_LESS,   GL_LEQUAL, GL_NEVER,   GL_NOTEQUAL};
 constexpr unsigned actions[]{GL_DECR,   GL_DECR_WRAP, GL_INCR,    GL_INCR_WRAP,
@@ -30,7 +30,7 @@ constexpr unsigned mipFilters[][2]{{GL_LINEAR_MIPMAP_LINEAR, GL_NEAREST_MIPMAP_L
                                    {GL_LINEAR_MIPMAP_NEAREST, GL_NEAREST_MIPMAP_NEAREST},
                                    {GL_LINEAR, GL_NEAREST}};
 static_assert(runtime::goesUpTo(blendModes, BlendMode3D::ZERO) &&
-              runtime::goesUpTo(faces, CullMode3D::BOTHSIDES) &&
+              runtime::goesUpTo(sides, CullMode3D::BOTHSIDES) &&
               runtime::goesUpTo(comparisons, CompFunc::NOTEQUAL) &&
               runtime::goesUpTo(actions, StencilAction::ZERO) &&
               runtime::goesUpTo(wraps, SamplerWrapMode::REPEAT) &&
@@ -54,18 +54,17 @@ void setEnabled(unsigned capability, bool isEnabled) {
 void applyCulling(CullMode3D mode) {
   const bool culls = mode != CullMode3D::NONE;
   setEnabled(GL_CULL_FACE, culls);
-  if (culls) glCullFace(glValue(faces, mode));
+  if (culls) glCullFace(glValue(sides, mode));
 }
 
 // Sends the settings of the stencil test to the device.
 void applyStencil(const RenderState::Stencil& stencil) {
-  const bool isUsed = stencil.faces != CullMode3D::NONE;  // the sides that the settings are for
+  const bool isUsed = stencil.faces != CullMode3D::NONE;
   setEnabled(GL_STENCIL_TEST, isUsed);
   glStencilMask(stencil.writeMask);
   if (!isUsed) return;
 
-  // If this is only one side of the triangles, the other one keeps its previous settings.
-  const unsigned side = glValue(faces, stencil.faces);
+  const unsigned side = glValue(sides, stencil.faces);
   const unsigned comparison = glValue(comparisons, stencil.func);
   glStencilFuncSeparate(side, comparison, stencil.reference, stencil.mask);
   const unsigned onFailure = glValue(actions, stencil.fail);

@@ -1,4 +1,4 @@
-// The settings for drawing triangles, such as blending and depth tests. Common combinations are constants.
+// The settings for drawing triangles, such as blending and depth tests.
 #pragma once
 
 #include <array>
@@ -18,7 +18,9 @@ enum class BlendMode3D : std::uint8_t {
   SRCCOLOR,
   ZERO
 };
-enum class CullMode3D : std::uint8_t { CCW, CW, NONE, BOTHSIDES };  // faces that aren't drawn
+// Which side of triangles is chosen, for example to be hidden. CCW chooses their back, so that triangles stay
+// visible if their corners are seen counter-clockwise. CW chooses their front, and leaves the others.
+enum class CullMode3D : std::uint8_t { CCW, CW, NONE, BOTHSIDES };
 enum class CompFunc : std::uint8_t {
   ALWAYS,
   EQUAL,
@@ -39,8 +41,8 @@ struct RenderState {
     BlendMode3D source = BlendMode3D::ONE, destination = BlendMode3D::ZERO;
     bool operator==(const Blend&) const = default;
   } blend;
-  std::uint8_t colorWriteMask = 7;  // sum of red 1, green 2, blue 4 and alpha 8
-  CullMode3D cullMode = CullMode3D::NONE;
+  std::uint8_t colorWriteMask = 7;         // sum of red 1, green 2, blue 4 and alpha 8
+  CullMode3D cullMode = CullMode3D::NONE;  // the side that isn't drawn
   struct Depth {
     bool write = true;
     CompFunc func = CompFunc::ALWAYS;
@@ -50,7 +52,9 @@ struct RenderState {
     std::uint8_t mask = 255, writeMask = 255, reference = 0;
     CompFunc func = CompFunc::ALWAYS;
     StencilAction fail = StencilAction::KEEP, zFail = StencilAction::KEEP, pass = StencilAction::KEEP;
-    CullMode3D faces = CullMode3D::BOTHSIDES;  // faces that these settings apply to
+    // The side that these settings are for. The other one keeps its own, so that each can have different
+    // ones.
+    CullMode3D faces = CullMode3D::BOTHSIDES;
     bool operator==(const Stencil&) const = default;
   } stencil;
   struct Sampler {
@@ -62,9 +66,9 @@ struct RenderState {
   std::array<Sampler, 8> samplers;  // by texture stage
 };
 
-inline constexpr RenderState DefaultStateShader;
-
-inline constexpr RenderState GeomStateShader = [] {
+// Common combinations. Like a shader, each says how triangles are drawn.
+inline constexpr RenderState DefaultStateShader;     // flat pictures, in the order in which they are drawn
+inline constexpr RenderState GeomStateShader = [] {  // models, whose nearer parts hide others
   RenderState state = DefaultStateShader;
   state.cullMode = CullMode3D::CW;
   state.depth.func = CompFunc::LESSEQUAL;

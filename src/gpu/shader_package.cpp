@@ -4,7 +4,6 @@
 #include <stdexcept>
 
 #include "runtime/bytes.h"
-#include "runtime/log.h"
 
 namespace gpu {
 
@@ -59,9 +58,9 @@ void updateBindings(std::span<UniformBinding> bindtab, std::string_view table, s
 
     ByteReader reader(*record);
     const auto mark = reader.read<std::int32_t>();
-    ASSERT(mark == bindingMark);
+    require(mark == bindingMark);
     const auto type = reader.read<std::int32_t>();
-    ASSERT(type == static_cast<std::int32_t>(binding.type));
+    require(type == static_cast<std::int32_t>(binding.type));
     binding.index = reader.read<std::uint32_t>();
     binding.count = reader.read<std::uint32_t>();
   }
@@ -124,32 +123,43 @@ ShaderSource readShader(ByteReader& reader, std::size_t numRegisters) {
 
 }  // namespace
 
-ShaderSourcePtr PreShader3D::queryShaderSource(std::uint32_t entryHash, Profile profile,
-                                               std::uint32_t variantHash, std::span<UniformBinding> bindtab) {
+// Returns everything from the variant's description on; not set if the package doesn't contain it. The
+// description begins with its parameters, which the shader's own sections follow.
+std::optional<std::string_view> PreShader3D::find(const Variant& variant) const {
   const auto mark = ByteReader(package_).read<std::int32_t>();
-  ASSERT(mark == formatMark);
-  // After the mark, a table lists the shaders by `entryHash`. Each has a table of its profiles (for vertices
-  // or pixels), and each profile has one of its variants.
+  require(mark == formatMark);
+  // After the mark, a table lists the shaders. Each has a table of its profiles (for vertices or pixels), and
+  // each profile has one of its variants.
   const std::string_view shaders = std::string_view(package_).substr(sizeof formatMark);
-  const std::optional<std::string_view> profiles = findInTable(shaders, entryHash);
-  ASSERT(profiles.has_value());
-  const std::optional<std::string_view> variants = findInTable(*profiles, profile);
-  if (!variants) return nullptr;
-  const std::optional<std::string_view> variant = findInTable(*variants, variantHash);
-  if (!variant) return nullptr;
+  const std::optional<std::string_view> profiles = findInTable(shaders, variant.entryHash);
+  require(profiles.has_value());
+  const std::optional<std::string_view> variants = findInTable(*profiles, variant.profile);
+  if (!variants) return std::nullopt;
+  return findInTable(*variants, variant.variantHash);
+}
 
-  ByteReader reader(*variant);
-  const auto numBindings = reader.read<std::uint32_t>();
-  const std::string_view bindings = readSection(reader);  // where this variant has its parameters
-  updateBindings(bindtab, bindings, numBindings);
+ShaderSourcePtr PreShader3D::queryShaderSource(const Variant& variant) {
+  const auto known = sources_.find(variant);
+  if (known != sources_.end()) return known->second;
 
-  // The key needs no profile, since a package contains either vertex shaders or pixel shaders.
-  ShaderSourcePtr& source = source_cache_[{entryHash, variantHash}];
-  if (!source) {
-    const std::size_t numRegisters = profile == PROFILE_VP ? vertexRegisters : pixelRegisters;
-    source = std::make_shared<ShaderSource>(readShader(reader, numRegisters));
-  }
+  const std::optional<std::string_view> description = find(variant);
+  if (!description) return nullptr;
+  ByteReader reader(*description);
+  reader.read<std::uint32_t>();  // skips the parameters: their number, and the section that describes them
+  readSection(reader);
+  const std::size_t numRegisters = variant.profile == PROFILE_VP ? vertexRegisters : pixelRegisters;
+  const auto source = std::make_shared<ShaderSource>(readShader(reader, numRegisters));
+  sources_[variant] = source;
   return source;
+}
+
+void PreShader3D::bindParameters(const Variant& variant, std::span<UniformBinding> bindtab) const {
+  const std::optional<std::string_view> description = find(variant);
+  if (!description) return;
+  ByteReader reader(*description);
+  const auto numParameters = reader.read<std::uint32_t>();
+  const std::string_view parameters = readSection(reader);
+  updateBindings(bindtab, parameters, numParameters);
 }
 
 }  // namespace gpu

@@ -6,8 +6,10 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "gpu/vertex_declaration.h"
@@ -33,7 +35,7 @@ enum class UniformBindingType : std::int32_t {
   VEC4_ARRAY
 };
 
-// A shader's parameter, and its place in the shader variant that was queried last
+// A shader's parameter, and where a variant of the shader expects it
 struct UniformBinding {
   std::uint32_t hash;  // hash of the parameter's name
   UniformBindingType type;
@@ -66,14 +68,23 @@ class PreShader3D {
 
   explicit PreShader3D(std::string package) : package_(std::move(package)) {}
 
-  // Finds a shader variant, and updates `bindtab` for it. Returns null if there is no such variant. A broken
-  // package throws std::runtime_error.
-  ShaderSourcePtr queryShaderSource(std::uint32_t entryHash, Profile profile, std::uint32_t variantHash,
-                                    std::span<UniformBinding> bindtab);
+  struct Variant {
+    std::uint32_t entryHash;  // identifies the shader
+    Profile profile;
+    std::uint32_t variantHash;  // has a bit for each switch
+    auto operator<=>(const Variant&) const = default;
+  };
+  // Returns null if the package doesn't contain this variant. A broken package throws std::runtime_error,
+  // here and below.
+  ShaderSourcePtr queryShaderSource(const Variant& variant);
+  // Completes the bindings: sets where this variant expects each of the parameters.
+  void bindParameters(const Variant& variant, std::span<UniformBinding> bindtab) const;
 
  private:
+  std::optional<std::string_view> find(const Variant& variant) const;
+
   const std::string package_;
-  std::map<std::pair<std::uint32_t, std::uint32_t>, ShaderSourcePtr> source_cache_;
+  std::map<Variant, ShaderSourcePtr> sources_;  // those that were queried before
 };
 
 }  // namespace gpu

@@ -87,7 +87,8 @@ std::string packTexture(std::span<const std::uint32_t> pixels, int width, int he
 }
 
 std::string unpackTexture(std::string_view container) {
-  PackedPixels packed(container);
+  const TextureHeader header(container);  // throws if the container is too short for one
+  PackedPixels packed(header, container);
   // Grows step by step, since a broken header may claim far more pixels than the file contains.
   std::string pixels;
   while (packed.bytesLeft() > 0) {
@@ -98,8 +99,8 @@ std::string unpackTexture(std::string_view container) {
   return pixels;
 }
 
-PackedPixels::PackedPixels(std::string_view container)
-    : packed_(container.substr(TextureHeader::size)), bytesLeft_(TextureHeader(container).numBytes()) {}
+PackedPixels::PackedPixels(const TextureHeader& header, std::string_view container)
+    : packed_(container.substr(TextureHeader::size)), bytesLeft_(header.numBytes()) {}
 
 std::size_t PackedPixels::nextStreamSize() const { return std::min(bytesLeft_, streamSize); }
 

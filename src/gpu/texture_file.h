@@ -8,7 +8,8 @@
 
 namespace gpu {
 
-// BGRA4444 and BGR565 take half the memory: one has fewer colours, the other no alpha.
+// The names list the channels, whatever their order in memory: in BGRA8888, the first byte is red. BGRA4444
+// and BGR565 take half the memory: one has fewer colours, the other no alpha.
 enum class TextureFormat : std::uint8_t { BGRA8888, BGRA4444, BGR565, COMPRESSED, COMPRESSEDALPHA };
 
 // The header of a texture file. Its 15 bytes are followed by all rows, or ETC2 blocks, in zlib streams that
@@ -30,7 +31,7 @@ std::string unpackTexture(std::string_view container);  // throws std::runtime_e
 // Unpacks the pixels of a texture file, one stream after another.
 class PackedPixels {
  public:
-  explicit PackedPixels(std::string_view container);
+  PackedPixels(const TextureHeader& header, std::string_view container);  // the header of the same container
 
   std::size_t bytesLeft() const { return bytesLeft_; }
   std::size_t nextStreamSize() const;  // of its unpacked pixels, which are always whole rows

@@ -98,7 +98,7 @@ void MaterialLoader::openSampler() {
   const std::string name = parser_.readString(ATTRIB_FILENAME);
   const auto file = resolveTextureFile(name);
   if (file) {
-    curr_sampler->tex = textures_.context.TextureInstance(file);
+    curr_sampler->tex = textures_.context.textures.TextureInstance(file);
   } else {
     curr_sampler->tex = nullptr;
     textures_.log.once("texture '" + name + "' not found");

@@ -48,13 +48,12 @@ struct Device : testing::Test {
 
   ShaderSourcePtr shader(const std::string& file, PreShader3D::Profile profile) {
     PreShader3D package(application.readText("assets/worldmap/" + file));
-    std::vector<UniformBinding> noParameters;
-    return package.queryShaderSource(shaderEntry, profile, /*variant_hash=*/1, noParameters);
+    return package.queryShaderSource({shaderEntry, profile, /*variantHash=*/1});
   }
   // Returns a texture of 4 x 4 pixels. The colour is 0xAARRGGBB.
   TexturePtr textureOfColor(std::uint32_t color) {
     const auto picture = std::make_shared<runtime::Picture>(4, 4, color);
-    return context.TextureInstanceFromBitmapData(picture);
+    return context.textures.TextureInstanceFromBitmapData(picture);
   }
   // Fills the left half of the stage with the texture, multiplied by the tint, and the right half with the
   // background's colour.
@@ -96,7 +95,7 @@ struct TwoColours : Device {
     return picture;
   }
   const runtime::PicturePtr picture = createPicture();
-  const TexturePtr texture = context.TextureInstanceFromBitmapData(picture, /*mipmaps=*/true);
+  const TexturePtr texture = context.textures.TextureInstanceFromBitmapData(picture, /*mipmaps=*/true);
 };
 
 TEST_F(TwoColours, drawingContinuesAfterTheGraphicsDeviceWasLost) {
@@ -123,8 +122,8 @@ TEST_F(TwoColours, texturesAreMultipliedByTheirTint) {
 }
 
 TEST_F(TwoColours, texturesAreSharedByTheUsersOfAPicture) {
-  EXPECT_EQ(context.TextureInstanceFromBitmapData(picture), texture);
-  EXPECT_NE(context.defaultWhiteTexture(), texture);
+  EXPECT_EQ(context.textures.TextureInstanceFromBitmapData(picture), texture);
+  EXPECT_NE(context.textures.defaultWhiteTexture(), texture);
 }
 
 // Creating a texture binds it, which must not replace the one that is being drawn.
@@ -158,7 +157,7 @@ TEST_F(Device, texturesWithFewerColoursAreShownCorrectly) {
   } cases[] = {{TextureFormat::BGRA4444, 16}, {TextureFormat::BGR565, 8}};
   for (const auto& [format, distance] : cases) {
     const auto picture = std::make_shared<runtime::Picture>(3, 3, 0xFF4488CC);  // with rows of odd length
-    drawLeftHalf(context.TextureInstanceFromBitmapData(picture, /*mipmaps=*/false, format));
+    drawLeftHalf(context.textures.TextureInstanceFromBitmapData(picture, /*mipmaps=*/false, format));
 
     const runtime::Color shown(colorAt(5, 5));
     const runtime::Color original(0x4488CC);
@@ -175,7 +174,7 @@ TEST_F(Device, textureThatNoShaderUsesIsReleased) {
   constexpr std::size_t unusedStage = 5;  // the shader only samples stage 0
   context.SetTextureAt(unusedStage, std::move(texture));
 
-  drawLeftHalf(context.defaultWhiteTexture());
+  drawLeftHalf(context.textures.defaultWhiteTexture());
 
   EXPECT_TRUE(watchedTexture.expired());
 }
@@ -204,7 +203,7 @@ TEST_F(Device, packedTexturesAreDrawn) {
   const std::vector<std::uint32_t> pixels(8 * 2, color);
   const std::string packed = packTexture(pixels, /*width=*/8, /*height=*/2);
 
-  const TexturePtr texture = context.TextureInstance(std::make_shared<const std::string>(packed));
+  const TexturePtr texture = context.textures.TextureInstance(std::make_shared<const std::string>(packed));
   drawLeftHalf(texture);
 
   EXPECT_EQ(texture->width, 8);
@@ -217,7 +216,8 @@ TEST_F(Device, brokenPackedTexturesAreRejected) {
   const std::string good = packTexture(pixels, /*width=*/8, /*height=*/2);
   const std::size_t resourcesBefore = context.numResources();
   const auto expectRejected = [&](const std::string& broken, const std::string& fault) {
-    EXPECT_THROW(context.TextureInstance(std::make_shared<const std::string>(broken)), std::runtime_error)
+    EXPECT_THROW(context.textures.TextureInstance(std::make_shared<const std::string>(broken)),
+                 std::runtime_error)
         << fault;
   };
   for (std::size_t length = 0; length < good.size(); ++length) {
@@ -254,10 +254,10 @@ constexpr UniformBinding unknownParameter{/*hash=*/1, UniformBindingType::VEC4};
 constexpr PreShader3D::Profile vertexShader = PreShader3D::PROFILE_VP, pixelShader = PreShader3D::PROFILE_FP;
 
 TEST_F(Device, parametersOfAShaderAreFoundInItsPackage) {
-  PreShader3D package(application.readText("assets/worldmap/screenspace.vs"));
+  const PreShader3D package(application.readText("assets/worldmap/screenspace.vs"));
 
   UniformBinding parameters[]{projection, unknownParameter};
-  package.queryShaderSource(shaderEntry, vertexShader, /*variant_hash=*/1, parameters);  // updates them
+  package.bindParameters({shaderEntry, vertexShader, /*variantHash=*/1}, parameters);
 
   const auto& [foundProjection, notFound] = parameters;
   EXPECT_TRUE(foundProjection.active);
@@ -269,7 +269,7 @@ TEST_F(Device, parametersOfAShaderAreFoundInItsPackage) {
 TEST_F(Device, variantsOfAShaderAreFoundInItsPackage) {
   PreShader3D package(application.readText("assets/worldmap/screenspace.vs"));
   const auto find = [&](PreShader3D::Profile profile, std::uint32_t variant) {
-    return package.queryShaderSource(shaderEntry, profile, variant, /*bindtab=*/{});
+    return package.queryShaderSource({shaderEntry, profile, variant});
   };
 
   const ShaderSourcePtr variant1 = find(vertexShader, 1);
@@ -286,7 +286,8 @@ TEST_F(Device, brokenShaderPackagesAreRejected) {
     PreShader3D shaders(broken);
     UniformBinding parameters[]{projection, unknownParameter};
     try {
-      shaders.queryShaderSource(shaderEntry, vertexShader, lastVariant, parameters);
+      shaders.queryShaderSource({shaderEntry, vertexShader, lastVariant});
+      shaders.bindParameters({shaderEntry, vertexShader, lastVariant}, parameters);
       return false;
     } catch (const std::exception&) {
       return true;
@@ -308,7 +309,7 @@ TEST_F(Device, brokenShaderPackagesAreRejected) {
 
 // The shader needs vertices with texture coordinates, and a texture.
 TEST_F(Device, drawingWithMissingDataFailsAnAssertion) {
-  drawLeftHalf(context.defaultWhiteTexture());  // sets the shader and the texture
+  drawLeftHalf(context.textures.defaultWhiteTexture());  // sets the shader and the texture
   ManagedVertexBuffer complete(context, KnownVertexDeclarations::XYZRHW_DIFFUSE_SPECULAR_TEX2,
                                /*num_verts=*/3);
   ManagedVertexBuffer onlyColoured(context, KnownVertexDeclarations::XYZ_DIFFUSE, /*num_verts=*/3);
@@ -351,7 +352,7 @@ TEST_F(NoDevice, quadBatchesWorkWithoutAGraphicsDevice) {
                   // 0.7 times as large
                   Pair(x - 7, y - 14), Pair(x - 7, y + 14), Pair(x + 7, y + 14), Pair(x + 7, y - 14)));
 
-  drawLeftHalf(context.defaultWhiteTexture());  // draws nothing, but must not fail
+  drawLeftHalf(context.textures.defaultWhiteTexture());  // draws nothing, but must not fail
 }
 
 TEST_F(NoDevice, bufferRemembersItsChangedRanges) {
@@ -359,9 +360,10 @@ TEST_F(NoDevice, bufferRemembersItsChangedRanges) {
 
   buffer.lock(/*offset_bytes=*/0, /*size_bytes=*/100);
   buffer.lock(100, 50);  // continues the first range
-  buffer.lock(20, 10);   // stays separate, since no range ends where it begins
+  buffer.lock(20, 10);   // is a part of it
+  buffer.lock(180, 10);  // stays separate
 
-  EXPECT_THAT(buffer.dirtyRanges(), ElementsAre(Pair(0, 100 + 50), Pair(20, 20 + 10)));
+  EXPECT_THAT(buffer.dirtyRanges(), ElementsAre(Pair(0, 100 + 50), Pair(180, 180 + 10)));
   EXPECT_THROW(buffer.lock(190, 11), runtime::AssertionError) << "the range ends after the buffer";
 }
 
@@ -422,7 +424,7 @@ TEST_F(BufferBlocks, groupMayBeginWithAnEmptyBlock) {
 // Each triangle consists of three indices, to which the base vertex is added. The buffer is kept for other
 // blocks when this one is destroyed.
 TEST_F(BufferBlocks, trianglesAreWrittenOneAfterAnotherAndErasedWithTheirBlock) {
-  BufferBlockPtr block = manager.AcquireDynamicIndexBufferBlock(/*num_triangles=*/3);
+  auto block = manager.AcquireDynamicIndexBufferBlock(/*num_triangles=*/3);
   const auto& buffer = dynamic_cast<ManagedIndexBuffer&>(block->buffer());
   constexpr std::array<std::uint16_t, 9> threeTriangles{9, 9, 9, 0, 1, 2, 9, 9, 9};
 

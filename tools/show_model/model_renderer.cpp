@@ -70,12 +70,12 @@ Shaders::Shaders(const std::filesystem::path& folder)
 
 gpu::ShaderSourcePtr Shaders::vertex(bool skinned, bool morphed) {
   const std::uint32_t variant = skinned | morphed << 1;  // a bit for each switch of model.vert
-  return vertex_.queryShaderSource(shaderEntry, gpu::PreShader3D::PROFILE_VP, variant, /*bindtab=*/{});
+  return vertex_.queryShaderSource({shaderEntry, gpu::PreShader3D::PROFILE_VP, variant});
 }
 
 gpu::ShaderSourcePtr Shaders::pixel(bool textured, bool ground) {
   const std::uint32_t variant = textured | ground << 1;  // a bit for each switch of model.frag
-  return pixel_.queryShaderSource(shaderEntry, gpu::PreShader3D::PROFILE_FP, variant, /*bindtab=*/{});
+  return pixel_.queryShaderSource({shaderEntry, gpu::PreShader3D::PROFILE_FP, variant});
 }
 
 const StandartMaterial& LitEffect::material() const {

@@ -59,9 +59,9 @@ Box boxAround(const Box& one, const Box& other) {
 // parameter.
 HexMapRenderer::Shader::Shader(std::string package, Profile profile, gpu::UniformBinding parameter_id)
     : PreShader3D(std::move(package)), parameter(parameter_id) {
-  // Also completes `parameter`: looks up its register.
-  source =
-      queryShaderSource(shader_entry_point, profile, variant_with_colored_corners, std::span(&parameter, 1));
+  const Variant variant{shader_entry_point, profile, variant_with_colored_corners};
+  source = queryShaderSource(variant);
+  bindParameters(variant, std::span(&parameter, 1));  // looks up its register
 }
 
 // Loads the shaders, and looks up the picture of each tile.
@@ -183,8 +183,11 @@ bool HexMapRenderer::detectOutdatedPicture() {
 bool HexMapRenderer::loadTextures() {
   constexpr std::size_t bytes_per_frame = 3 << 19;  // 1.5 MB
   while (!loading_textures_.empty()) {
-    const bool was_already_complete = loading_textures_.back()->fillMore(bytes_per_frame);
-    if (!was_already_complete) return false;  // even if it is complete now: this frame has loaded enough
+    gpu::ManagedTexture& texture = *loading_textures_.back();
+    if (!texture.isComplete()) {
+      texture.fillMore(bytes_per_frame);
+      return false;  // even if it is complete now: this frame has loaded enough
+    }
     loading_textures_.pop_back();
   }
   return true;

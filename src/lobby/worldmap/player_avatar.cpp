@@ -74,7 +74,7 @@ void PlayerAvatar::drawIntoTexture(gpu::ManagedContext3D& context) {
   // Moves the sign's upper left corner to that of the picture.
   const runtime::Matrix sign_to_picture{scale, 0, 0, scale, -bounds.x * scale, -bounds.y * scale};
   const runtime::PicturePtr picture = sign_->gui.application.draw(*sign_, width, height, sign_to_picture);
-  texture_ = context.TextureInstanceFromBitmapData(picture);
+  texture_ = context.textures.TextureInstanceFromBitmapData(picture);
 
   // The point of the sign that is at the player's position, as fractions of its size
   constexpr double anchor_x = 0.55;
