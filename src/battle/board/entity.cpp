@@ -23,10 +23,10 @@ std::int64_t triangleArea(std::int64_t a, std::int64_t b, std::int64_t c) {
   return static_cast<std::int64_t>(area);
 }
 
-// Returns whether the point is inside the diamond of a cell, whose centre is at (0, 0). Together with the
-// diamond's sides, the point forms four triangles. If it is inside, they cover exactly the diamond; if it is
-// outside, their total area is larger. All lengths are truncated, which makes the edge slightly ragged. This
-// is intended, because it decides which taps hit.
+// Returns whether a tap at this point hits the diamond of a cell, whose centre is at (0, 0). Together with
+// the diamond's sides, the point forms four triangles. If it is inside, they cover exactly the diamond; if it
+// is outside, their total area is larger. All lengths are truncated, so that taps up to 10 pixels outside
+// still count. The simpler |x| + |y| wouldn't have this tolerance.
 bool isInDiamond(runtime::Point point) {
   constexpr int half = Game::MORV_SIZE / 2;  // distance from the centre to a corner
   constexpr runtime::Point corners[] = {{0, -half}, {half, 0}, {0, half}, {-half, 0}};
@@ -61,19 +61,14 @@ void Entity::setUpdatable(bool updatable) {
   updatable_ = updatable;
 }
 
-void Entity::Added() {
-  isRemoved = false;
-  bRecycled = false;
-}
+void Entity::Added() { isRemoved_ = false; }
 
 void Entity::Removed() {
-  const bool returnsToPool = bRecycled;  // and will be used again, with its children
-  if (!returnsToPool) {
-    // Others may still point to the children, so they aren't destroyed yet.
-    formerChildren_.insert(formerChildren_.end(), children().begin(), children().end());
+  if (!keepsChildrenWhenRemoved()) {
+    removedChildren_.insert(removedChildren_.end(), children().begin(), children().end());
     removeChildren();
   }
-  isRemoved = true;
+  isRemoved_ = true;
 }
 
 bool Entity::HitTest(int mx, int my) const {
@@ -85,6 +80,13 @@ bool Entity::HitTest(int mx, int my) const {
   if (!isDiamond) return true;
   const runtime::Point pointOnStage{double(mx), double(my)};
   return isInDiamond(globalToLocal(pointOnStage));
+}
+
+// Reusable entities
+
+void IRecycle::Added() {
+  Entity::Added();
+  bRecycled = false;
 }
 
 void IRecycle::Recycle() {

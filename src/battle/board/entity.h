@@ -25,10 +25,9 @@ class Entity : public runtime::Container {
   bool isSelectable = false, isSelected = false;
   void Select() { isSelected = true; }
   void Deselect() { isSelected = false; }
-  bool isMorvShape = false;  // hit-testing uses a diamond of MORV_SIZE instead of the bounds
-  bool isRemoved = false;
-  bool notForDebugRender = false;
-  bool pausable = true;
+  bool isMorvShape = false;        // hit-testing uses a diamond of MORV_SIZE instead of the bounds
+  bool notForDebugRender = false;  // developers don't see its outline
+  bool pausable = true;            // Update isn't called while the scene is paused
 
   bool isUpdatable() const { return updatable_; }
   void setUpdatable(bool updatable);  // whether the scene calls Update in every frame
@@ -36,7 +35,8 @@ class Entity : public runtime::Container {
   // Called by the scene
 
   virtual void Added();
-  virtual void Removed();  // removes its children, unless it returns to a pool
+  virtual void Removed();  // also removes its children
+  bool isRemoved() const { return isRemoved_; }
   virtual void Update(double /*seconds*/) {}
   virtual void StageResized() {}
 
@@ -51,12 +51,13 @@ class Entity : public runtime::Container {
   virtual void LetGo(bool /*overIt*/) {}
 
  protected:
-  bool bRecycled = false;
+  virtual bool keepsChildrenWhenRemoved() const { return false; }
 
  private:
   bool updatable_ = false;
-  // Keeps removed children alive, because others may point to them
-  std::vector<std::shared_ptr<runtime::DisplayObject>> formerChildren_;
+  bool isRemoved_ = false;
+  // Removed children live as long as this entity, because others may still have plain pointers to them.
+  std::vector<std::shared_ptr<runtime::DisplayObject>> removedChildren_;
 };
 
 // A reusable entity. Game::CreateObject takes it from a pool, and Recycle returns it to the pool.
@@ -70,6 +71,14 @@ class IRecycle : public Entity {
   virtual void Setup() = 0;  // called for each use, after its fields were set
   virtual void Recycle();    // hides it and returns it to its pool, unless it is already there
   bool isRecycled() const { return bRecycled; }
+
+  void Added() override;
+
+ protected:
+  bool keepsChildrenWhenRemoved() const override { return bRecycled; }  // for its next use
+
+ private:
+  bool bRecycled = false;  // it is in its pool
 };
 
 }  // namespace battle
