@@ -25,13 +25,13 @@ void Scene::Create() {
   containerLights = &world_->make<runtime::Container>();
   containerLights->blendMode = runtime::BlendMode::add;
   CONTAINER_EFFECTS = &world_->make<runtime::Container>();
-  CreateSurroundings();
+  CreateParticles();
 }
 
 void Scene::Destroy() {
   const auto entities = _ENTITY_LIST;  // copied, because Removed can change the list
   for (Entity* entity : entities) {
-    if (!entity->isRemoved) entity->Removed();
+    if (!entity->isRemoved()) entity->Removed();
   }
   _ENTITY_LIST.clear();
   _UPDATE_LIST.clear();
@@ -73,11 +73,13 @@ void Scene::Remove(Entity* entity) {
   std::erase(_ENTITY_LIST, entity);
   entity->removeFromParent();
   RemoveFromUpdate(*entity);
-  if (!entity->isRemoved) entity->Removed();
+  if (!entity->isRemoved()) entity->Removed();
 }
 
 void Scene::AddToUpdate(Entity& entity) { runtime::addOnce(_UPDATE_LIST, &entity); }
-void Scene::RemoveFromUpdate(Entity& entity) { std::erase(_UPDATE_LIST, &entity); }
+
+// Leaves a gap in the list, because UpdateEntities may be going through it.
+void Scene::RemoveFromUpdate(Entity& entity) { std::ranges::replace(_UPDATE_LIST, &entity, nullptr); }
 
 // The frame
 
@@ -92,15 +94,18 @@ void Scene::Update(double seconds) {
   if (world_ && canPan) UpdatePan(seconds);
 }
 
+// Updates the newest entity first. Updates can add and remove entities; those that they add wait for the next
+// frame.
 void Scene::UpdateEntities(double seconds) {
-  // Runs backwards, so that entities added by an update wait for the next frame. Updates can also remove
-  // entities. An entity that removes one with a lower index moves down itself, and is updated twice.
-  for (std::ptrdiff_t i = std::ssize(_UPDATE_LIST) - 1; i >= 0; --i) {
-    if (i >= std::ssize(_UPDATE_LIST)) continue;  // several were removed
-    Entity& entity = *_UPDATE_LIST[i];
-    const bool isStopped = isPaused && entity.pausable;
-    if (!isStopped) entity.Update(seconds);
-    if (!world_) return;  // the entity has ended it
+  std::erase(_UPDATE_LIST, nullptr);  // the gaps that removed entities have left
+  const runtime::Container* world = world_;
+  for (std::size_t i = _UPDATE_LIST.size(); i > 0; --i) {
+    Entity* entity = _UPDATE_LIST[i - 1];
+    const bool isStopped = !entity || (isPaused && entity->pausable);
+    if (isStopped) continue;
+    entity->Update(seconds);
+    const bool isBattleOver = world_ != world;  // the entity has ended or restarted it
+    if (isBattleOver) return;
   }
 }
 

@@ -1,6 +1,7 @@
 #include "battle/board/surroundings.h"
 
 #include <algorithm>
+#include <span>
 
 #include "battle/board/scene.h"
 #include "battle/effects.h"
@@ -14,41 +15,48 @@ namespace {
 struct AmbientEmitter {
   const char* setting;
   const char* preset;  // name of an EmitterPreset
-  int layer;
 };
-constexpr AmbientEmitter ambientEmitters[] = {
-    // setting  preset             layer
-    {"fire", "paralaxSmoke", 1},        {"fire", "paralaxFire1", 1},   {"fire", "paralaxFire2", 2},
-    {"water", "paralaxSnowfog", 1},     {"water", "paralaxSnow1", 1},  {"water", "paralaxSnow2", 2},
-    {"earth", "paralaxDirtyLens", 1},   {"earth", "paralaxEarth1", 1}, {"earth", "paralaxEarth2", 2},
-    {"air", "paralaxWind", 1},          {"air", "paralaxSand1", 1},    {"air", "paralaxSand2", 2},
-    {"dungeon", "dungeonNearMotes", 1},
-};
+// clang-format off
+constexpr AmbientEmitter fixedEmitters[] = {
+    {"fire", "paralaxSmoke"}, {"fire", "paralaxFire1"},
+    {"water", "paralaxSnowfog"}, {"water", "paralaxSnow1"},
+    {"earth", "paralaxDirtyLens"}, {"earth", "paralaxEarth1"},
+    {"air", "paralaxWind"}, {"air", "paralaxSand1"},
+    {"dungeon", "dungeonNearMotes"}};
+constexpr AmbientEmitter nearEmitters[] = {
+    {"fire", "paralaxFire2"}, {"water", "paralaxSnow2"}, {"earth", "paralaxEarth2"}, {"air", "paralaxSand2"}};
+// clang-format on
+
+// Adds a layer to the world, with those of the emitters that belong to the battle's setting.
+runtime::Container& addParticleLayer(Game& game, runtime::Container& world,
+                                     std::span<const AmbientEmitter> emitters) {
+  auto& layer = world.make<runtime::Container>();
+  for (const AmbientEmitter& emitter : emitters) {
+    if (emitter.setting == game.environmentID) EmitParticles(game, emitter.preset, layer);
+  }
+  return layer;
+}
 
 }  // namespace
 
-void Surroundings::Create(Game& game, runtime::Container& world) {
-  const std::string& setting = game.environmentID;  // such as "fire"
-  const bool hasPicture = !game.traits().has(OWN_GROUND);
-  if (hasPicture) {
-    const runtime::TexturePtr texture = game.texture("env_" + setting);
-    if (texture) background->make<runtime::Image>(texture);
-  }
-
-  ambient1 = &world.make<runtime::Container>();
-  ambient2 = &world.make<runtime::Container>();
-  for (const AmbientEmitter& emitter : ambientEmitters) {
-    if (setting != emitter.setting) continue;
-    runtime::Container& layer = emitter.layer == 1 ? *ambient1 : *ambient2;
-    EmitParticles(game, emitter.preset, layer);
-  }
+void Surroundings::CreateBackground(const Game& game, runtime::Container& parent) {
+  background_ = &parent.make<runtime::Container>();
+  picture_ = nullptr;
+  if (game.traits().has(OWN_GROUND)) return;  // the mode draws the ground itself
+  const runtime::TexturePtr texture = game.texture("env_" + game.environmentID);  // such as "env_fire"
+  if (!texture) return;
+  picture_ = &background_->make<runtime::Image>(texture);
   Resize(game);
 }
 
+void Surroundings::CreateParticles(Game& game, runtime::Container& world) {
+  fixedLayer_ = &addParticleLayer(game, world, fixedEmitters);
+  nearLayer_ = &addParticleLayer(game, world, nearEmitters);
+}
+
 void Surroundings::Resize(const Game& game) {
-  const bool hasPicture = background->numChildren() > 0;
-  if (!hasPicture) return;
-  runtime::DisplayObject& picture = background->childAt(0);
+  if (!picture_) return;
+  runtime::Image& picture = *picture_;
   picture.setScale(1);  // so that its own size can be read
   const double scaleToFillHeight = game.screenHeight / picture.height();
   const double scaleToFillWidth = game.screenWidth / picture.width();
@@ -60,18 +68,18 @@ void Surroundings::Resize(const Game& game) {
 }
 
 void Surroundings::Follow(runtime::Point focus) {
-  ambient1->setPosition(focus);
-  ambient2->setPosition(focus);
+  fixedLayer_->setPosition(focus);
+  nearLayer_->setPosition(focus);
 }
 
 void Surroundings::Pan(int panX, int panY, int width, int height) {
   // How far the board is from the centre of the screen
   const double x = panX - width / 2.0;
   const double y = panY - height / 2.0;
-  background->setPosition({x * 0.25, y * 0.25});  // follows the board slowly, because it is far away
-  // These two move with the board: -1 keeps a layer in place on the screen, -1.5 moves it against the board.
-  ambient1->setPosition({-x, -y});
-  ambient2->setPosition({-1.5 * x, -1.5 * y});
+  background_->setPosition({x * 0.25, y * 0.25});  // follows the board slowly, because it is far away
+  // The particles are in the board's world and move with it. This moves them back.
+  fixedLayer_->setPosition({-x, -y});
+  nearLayer_->setPosition({-1.5 * x, -1.5 * y});
 }
 
 }  // namespace battle

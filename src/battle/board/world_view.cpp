@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "battle/board/grid.h"
 #include "battle/game.h"
@@ -49,10 +50,11 @@ int nextPositionOfArea(int position, int step, Span area, Span freeScreen) {
 void WorldView::CreateWorld() {
   canFitView = autoFitView = canPan = canZoom = true;
   desiredZoom_ = 1;
-  velocityX_ = velocityY_ = 0;
+  stepX_ = stepY_ = 0;
+  isRefitDue_ = false;
   framesUntilNextRefit_ = 0;
 
-  surroundings_ = {.background = &make<runtime::Container>()};  // behind the world
+  surroundings_.CreateBackground(game_, *this);
   world_ = &make<runtime::Container>();
 }
 
@@ -72,14 +74,13 @@ void WorldView::UpdateZoom(double seconds) {
   world_->setScale(zoom);
 }
 
-// StageResized fits the view before it resizes the entities. So the view is fitted again in the next frame,
+// StageResized fits the view before the entities are resized. So the view is fitted again in the next frame,
 // but at most once in 30 frames.
 void WorldView::RefitAfterResize() {
-  const bool isCountingDown = framesUntilNextRefit_ > 0;  // StageResized starts the countdown
-  if (!autoFitView || !isCountingDown) return;
-  const bool isFirstFrame = framesUntilNextRefit_ == framesBetweenRefits;
-  --framesUntilNextRefit_;
-  if (isFirstFrame) FitToView();
+  if (!autoFitView) return;
+  if (framesUntilNextRefit_ > 0) --framesUntilNextRefit_;
+  const bool isDue = std::exchange(isRefitDue_, false);
+  if (isDue) FitToView();
 }
 
 // Moves the world on the screen. The movement continues for a while after the board has been dragged.
@@ -91,25 +92,25 @@ void WorldView::UpdatePan(double seconds) {
     // The limits are in pixels of the screen.
     const Span areaX{.start = area->x * zoom, .size = area->width * zoom};
     const Span areaY{.start = area->y * zoom, .size = area->height * zoom};
-    x = nextPositionOfArea(x, velocityX_, areaX, {freeScreen.x, freeScreen.width});
-    y = nextPositionOfArea(y, velocityY_, areaY, {freeScreen.y, freeScreen.height});
+    x = nextPositionOfArea(x, stepX_, areaX, {freeScreen.x, freeScreen.width});
+    y = nextPositionOfArea(y, stepY_, areaY, {freeScreen.y, freeScreen.height});
   } else {
-    x = nextPositionOnScreen(x, velocityX_, width);
-    y = nextPositionOnScreen(y, velocityY_, height);
+    x = nextPositionOnScreen(x, stepX_, width);
+    y = nextPositionOnScreen(y, stepY_, height);
   }
   world_->setPosition({double(x), double(y)});
   surroundings_.Pan(x, y, width, height);
 
-  // The velocity falls until the board is dragged again.
+  // Each step is shorter than the previous one, until the board is dragged again.
   const double lostShare = std::min(1.0, seconds * easing);
-  velocityX_ = static_cast<int>(velocityX_ - velocityX_ * lostShare);
-  velocityY_ = static_cast<int>(velocityY_ - velocityY_ * lostShare);
+  stepX_ = static_cast<int>(stepX_ - stepX_ * lostShare);
+  stepY_ = static_cast<int>(stepY_ - stepY_ * lostShare);
 }
 
 // The board follows the pointer by whole pixels.
 void WorldView::SceneMoved(double dx, double dy) {
-  velocityX_ = static_cast<int>(-dx);
-  velocityY_ = static_cast<int>(-dy);
+  stepX_ = static_cast<int>(-dx);
+  stepY_ = static_cast<int>(-dy);
 }
 
 void WorldView::FocusTo(int x, int y) {
@@ -156,9 +157,9 @@ void WorldView::StageResized() {
     FitToView();
     FocusTo(/*x=*/0, /*y=*/0);  // the middle of the board
   }
-  // In the next frame, when the entities have been resized, too, RefitAfterResize fits the view again. The
-  // countdown limits this to once in 30 frames.
-  if (framesUntilNextRefit_ <= 0) framesUntilNextRefit_ = framesBetweenRefits;
+  if (framesUntilNextRefit_ > 0) return;  // the view has been fitted again a moment ago
+  isRefitDue_ = true;
+  framesUntilNextRefit_ = framesBetweenRefits;
 }
 
 // Conversion between the world and the stage

@@ -38,8 +38,8 @@ class WorldView : public runtime::Container {
   runtime::Point cornerOf(int team) const;
 
  protected:
-  void CreateWorld();                                                  // an empty one
-  void CreateSurroundings() { surroundings_.Create(game_, *world_); }  // in front of what the world contains
+  void CreateWorld();  // an empty one, in front of the background
+  void CreateParticles() { surroundings_.CreateParticles(game_, *world_); }  // in front of the world's layers
   void DestroyWorld();
 
   // Called in each frame during the battle
@@ -54,8 +54,11 @@ class WorldView : public runtime::Container {
  private:
   Surroundings surroundings_;
   double desiredZoom_ = 1;
-  int velocityX_ = 0, velocityY_ = 0;  // by how many pixels the world moves in each frame
-  int framesUntilNextRefit_ = 0;       // see RefitAfterResize
+  int stepX_ = 0, stepY_ = 0;  // by how many pixels the world moves in the next frame
+
+  // See RefitAfterResize
+  bool isRefitDue_ = false;
+  int framesUntilNextRefit_ = 0;
 };
 
 }  // namespace battle
