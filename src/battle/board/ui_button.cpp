@@ -61,16 +61,13 @@ void UIButton::Released(bool callCallback, bool byOtherButton) {
   isPressed = false;
   if (isBlocked || !isTap) return;
 
-  // A radio button that is on can only be switched off by another one.
-  const bool isRadioButton = isSwitchable;
-  if (isRadioButton && isTriggered && !byOtherButton) return;
-
-  const bool isOnOffSwitch = isTrigger;
-  if (isOnOffSwitch) {
+  if (isTrigger) {
+    const bool staysOn = isTriggered && isSwitchable && !byOtherButton;
+    if (staysOn) return;
     isTriggered = !isTriggered;
-    const bool isOffNow = !isTriggered;
-    if (isOffNow) return;  // only switching it on calls `callback`
+    if (!isTriggered) return;  // only switching it on calls `callback`
   }
+
   const auto call = callback;  // copied, because the call may remove the button
   if (call && callCallback) call();
 }

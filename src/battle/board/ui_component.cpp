@@ -12,7 +12,7 @@ UIComponent::UIComponent(Game& game, double x, double y) : Entity(game, x, y) { 
 UIComponent* UIComponent::Add(UIComponent* component, runtime::Container* container) {
   if (!container) container = this;
   components_.push_back(component);
-  if (freesPartsWhenRemoved) component->freesPartsWhenRemoved = true;  // also frees the parts of this part
+  if (isInWindow_) component->isInWindow_ = true;
   game.scene.Add(component, container);
   return component;
 }
@@ -53,11 +53,11 @@ runtime::Point UIComponent::screenCentre() const {
 }
 
 void UIComponent::Removed() {
+  const bool freesParts = isInWindow_ && !game.isDestroying();  // the end of the battle frees everything
   const std::vector<UIComponent*> parts = std::exchange(components_, {});
   for (UIComponent* part : parts) {
     game.scene.Remove(part);
-    // At the end of the battle, the game frees all entities itself.
-    if (freesPartsWhenRemoved && !game.isDestroying()) game.discard(*part);
+    if (freesParts) game.discard(*part);
   }
   Entity::Removed();
 }

@@ -1,4 +1,7 @@
 // A part of the battle's interface that can contain other parts.
+//
+// All parts belong to the game, which frees them when the battle ends. Windows are opened often, so they and
+// everything in them are freed as soon as they are removed.
 #pragma once
 
 #include <string>
@@ -22,9 +25,8 @@ class UIComponent : public Entity {
   bool isOfInterface() const override { return true; }
 
  protected:
-  void Disown(UIComponent* component);  // makes the part stay in the scene when this component is removed
-  // Removing this component also frees its parts. Only set this if nothing else refers to them.
-  bool freesPartsWhenRemoved = false;
+  // Lets the part stay in the scene when this component is removed. For cards that leave a hand
+  void Disown(UIComponent* component);
 
   // Adds a text in the battle's font to `container`, or directly to this component if it is null. If the
   // style has a box of fixed size, the text is shrunk to fit into it.
@@ -34,14 +36,17 @@ class UIComponent : public Entity {
   runtime::Point screenCentre() const;  // centre of the screen without the areas that notches cover
 
  private:
+  friend class Window;
+
   std::vector<UIComponent*> components_;
+  bool isInWindow_ = false;  // this is a window, or a part of one
 };
 
 // The base of all windows. GUI opens and closes them by their class. Each class defines how its windows
 // behave while others are open.
 class Window : public UIComponent {
  public:
-  explicit Window(Game& game) : UIComponent(game) { freesPartsWhenRemoved = true; }
+  explicit Window(Game& game) : UIComponent(game) { isInWindow_ = true; }
 
   virtual bool staysUnderMessageBox() const { return false; }
   // If true, cards don't show their description while this window is open.
