@@ -298,7 +298,7 @@ void Game::Update() {
     scene.UpdateWind(seconds, idleMilliseconds);  // the wind drops while nobody plays
     scene.Update(seconds * gamespeed);
     if (isDestroyed()) return;  // something in the scene has ended the battle
-    if (!playerInput.isBlocked) playerInput.Update(seconds);
+    playerInput.Update(seconds);
   }
 
   input.update();  // last, because it resets what was pressed during this frame

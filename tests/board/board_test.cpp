@@ -39,8 +39,7 @@ TEST_F(BoardTest, pressingAButtonDoesNotDragTheBoard) {
   int clicks = 0;
   button->callback = [&] { ++clicks; };
   game->scene.Add(button, game->scene.unitsContainer);
-  const bool& isBoardDragged = game->playerInput.isDrag;
-  const bool& isInterfaceTouched = game->playerInput.isTouched;
+  const bool& isInterfaceTouched = game->gui.isTouched;
 
   const runtime::Point finger = game->scene.toStage(cell.position());
   const runtime::Point movedFinger = finger + runtime::Point{30, 0};  // still on the button
@@ -48,7 +47,7 @@ TEST_F(BoardTest, pressingAButtonDoesNotDragTheBoard) {
   wait(0.5);  // a slow tap should count, too
   application.stage.move(movedFinger);
   runFrame();
-  EXPECT_FALSE(isBoardDragged);
+  EXPECT_FALSE(game->playerInput.isDrag());
   EXPECT_TRUE(isInterfaceTouched);
 
   application.stage.release(movedFinger);

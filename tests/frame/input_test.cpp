@@ -1,6 +1,7 @@
 #include "battle/board/input.h"
 #include "battle/board/player_input.h"
 
+#include "battle/hud.h"
 #include "battle_fixture.h"
 #include "runtime/shape.h"
 
@@ -20,8 +21,8 @@ struct InputTest : BattleTest {
   bool wasDigitPressed = false;                  // a key of the group "digits", if the test defines it
   runtime::Listener watcher = application.stage.frame.add(
       [this](double) {
-        wasPressed = game->input.mousePressed;
-        wasReleased = game->input.mouseReleased;
+        wasPressed = game->input.mousePressed();
+        wasReleased = game->input.mouseReleased();
         wasDigitPressed = game->input.keys.pressed("digits");
       },
       /*priority=*/1);
@@ -56,7 +57,7 @@ TEST_F(InputTest, pressAndReleaseAreReportedForOneFrame) {
   runFrame();
   EXPECT_FALSE(wasPressed);
   EXPECT_FALSE(wasReleased) << "only the frame of the release reports it";
-  EXPECT_TRUE(input().mouseUp) << "unlike the release, this is a state, which lasts until the next press";
+  EXPECT_TRUE(input().mouseUp()) << "unlike the release, this is a state, which lasts until the next press";
 }
 
 // A press becomes a drag when the pointer has moved by more than 14.4 pixels, which is 1/50 of the screen's
@@ -69,36 +70,36 @@ TEST_F(InputTest, boardIsDraggedOnceThePointerMoves) {
   application.stage.press({500, 300}, finger);
   application.stage.move({505, 300}, finger);
   wait(/*seconds=*/0.4);
-  EXPECT_TRUE(player().isTap) << "a short press that hardly moves can still become a tap";
-  EXPECT_FALSE(player().isDrag);
+  EXPECT_TRUE(player().isTap()) << "a short press that hardly moves can still become a tap";
+  EXPECT_FALSE(player().isDrag());
 
   application.stage.move({515, 300}, finger);
   runFrame();
-  EXPECT_FALSE(player().isTap);
-  EXPECT_TRUE(player().isDrag);
+  EXPECT_FALSE(player().isTap());
+  EXPECT_TRUE(player().isDrag());
   EXPECT_EQ(player().MOUSE_DELTA, (runtime::Point{505 - 515, 0}))
       << "this is the previous position minus the new one";
 
   application.stage.release({500, 300}, finger);
   runFrame();
-  EXPECT_FALSE(player().isDrag);
+  EXPECT_FALSE(player().isDrag());
 }
 
 // A press that lasts longer than 0.5 s isn't a tap, and without a movement it isn't a drag either.
 TEST_F(InputTest, restingThumbNeitherTapsNorDrags) {
   application.stage.press({500, 300});
   wait(/*seconds=*/0.6);
-  EXPECT_FALSE(player().isTap);
-  EXPECT_FALSE(player().isDrag);
+  EXPECT_FALSE(player().isTap());
+  EXPECT_FALSE(player().isDrag());
 }
 
 TEST_F(InputTest, touchOfTheInterfaceDoesNotDragTheBoard) {
   application.stage.press({500, 300});
   runFrame();
-  player().isTouched = true;  // set when a press has hit the interface
+  game->hud.isTouched = true;  // set when a press has hit the interface
   application.stage.move({600, 300});
   runFrame();
-  EXPECT_FALSE(player().isDrag);
+  EXPECT_FALSE(player().isDrag());
 }
 
 TEST(TwoFingers, twoFingerGesturesStartWhereTheFingersTouch) {
@@ -164,7 +165,7 @@ TEST_F(InputTest, pressOnAnObjectAboveTheBattleIsIgnored) {
   application.stage.move(besideButton);  // the finger is still down, and now above the battle
   runFrame();
   EXPECT_FALSE(wasPressed) << "the battle shouldn't notice the press";
-  EXPECT_FALSE(input().mouseDown);
+  EXPECT_FALSE(input().mouseDown());
 }
 
 TEST_F(InputTest, pressIsInterruptedWhileThePointerIsOnAnObjectAboveTheBattle) {
@@ -173,13 +174,13 @@ TEST_F(InputTest, pressIsInterruptedWhileThePointerIsOnAnObjectAboveTheBattle) {
   runFrame();
   application.stage.move(onButton);
   runFrame();
-  EXPECT_FALSE(input().mouseDown);
-  EXPECT_FALSE(input().mouseUp) << "the pointer should count as outside of the battle";
+  EXPECT_FALSE(input().mouseDown());
+  EXPECT_FALSE(input().mouseUp()) << "the pointer should count as outside of the battle";
 
   application.stage.move(besideButton);
   runFrame();
   EXPECT_TRUE(wasPressed) << "the return should be reported as a new press";
-  EXPECT_TRUE(input().mouseDown);
+  EXPECT_TRUE(input().mouseDown());
 }
 
 }  // namespace

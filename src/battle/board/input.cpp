@@ -1,7 +1,5 @@
 #include "battle/board/input.h"
 
-#include <iterator>
-
 #include "battle/board/player_input.h"
 #include "battle/game.h"
 
@@ -24,41 +22,40 @@ void Input::enable() {
 
 void Input::disable() { listeners_.clear(); }
 
-// Called for each pointer event of the battle. mouseDown and mouseUp are the pointer's state. mousePressed
-// and mouseReleased are only true in the frame in which this state changes, since `update` resets them.
-// While a pressed pointer is outside the battle, all four are false. If it comes back and is still pressed,
-// this counts as a new press.
+// Called for each pointer event of the battle. Presses that begin outside of it are ignored.
 void Input::touched(const runtime::PointerEvent& event) {
   using runtime::PointerEvent;
-  if (event.kind == PointerEvent::out) {
-    if (mouseDown) forgetPointerState();
-    return;
-  }
+  if (event.kind == PointerEvent::out) return leave();
 
   mouseX = static_cast<int>(event.position.x);
   mouseY = static_cast<int>(event.position.y);
   if (event.kind == PointerEvent::press) {
-    isPressFromBattle_ = true;
     game_.playerInput.BeginPress(event.position);  // later tells taps from drags
+    press();
   } else if (event.kind == PointerEvent::release) {
-    isPressFromBattle_ = false;
-    mouseDown = false;
-    mouseUp = true;
-    mouseReleased = true;
-  }
-  if (!event.isDown) isPressFromBattle_ = false;  // it may have been released outside the battle
-
-  const bool isNewlyDown = isPressFromBattle_ && !mouseDown;
-  if (isNewlyDown) {
-    mouseDown = true;
-    mousePressed = true;
-    mouseUp = false;
+    pointer_ = PointerState::up;
+    mouseReleased_ = true;
+  } else if (pointer_ == PointerState::outside) {
+    // The pointer has returned. If it is still pressed, this counts as a new press.
+    if (event.isDown) {
+      press();
+    } else {
+      pointer_ = PointerState::up;
+    }
   }
 }
 
-void Input::forgetPointerState() {
-  mouseDown = mouseUp = false;
-  mousePressed = mouseReleased = false;
+void Input::press() {
+  if (mouseDown()) return;
+  pointer_ = PointerState::down;
+  mousePressed_ = true;
+}
+
+// Called when the pointer leaves the battle. This interrupts a press.
+void Input::leave() {
+  if (!mouseDown()) return;
+  pointer_ = PointerState::outside;
+  mousePressed_ = mouseReleased_ = false;
 }
 
 const std::map<int, runtime::Point>& Input::touches() const { return game_.application.stage.touches(); }
@@ -71,24 +68,7 @@ const runtime::Point* Input::touch() const {
 void Input::update() {
   fingers.Update(touches());
   keys.endFrame();
-  mousePressed = mouseReleased = false;
-}
-
-// Called in each frame with the positions of all fingers.
-void TwoFingerTracker::Update(const std::map<int, runtime::Point>& touches) {
-  const bool areTwo = touches.size() == 2;
-  if (!areTwo) {
-    isZooming = isTracking_ = false;
-    return;
-  }
-
-  previous = current;
-  const auto first = touches.begin();
-  const auto second = std::next(first);
-  current = {first->second, second->second};
-  const bool isNewGesture = !isTracking_;
-  if (isNewGesture) previous = current;  // begins without movement
-  isTracking_ = true;
+  mousePressed_ = mouseReleased_ = false;
 }
 
 }  // namespace battle

@@ -3,6 +3,7 @@
 #include "battle/board/input.h"
 #include "battle/board/scene.h"
 #include "battle/game.h"
+#include "battle/hud.h"
 
 namespace battle {
 
@@ -10,13 +11,13 @@ void PlayerInput::BeginPress(runtime::Point place) {
   pressStart_ = previousPosition_ = place;
   touchesAtPressStart_ = game_.input.touches();
   heldSeconds_ = 0;
-  isTap = true;
-  isDrag = false;
+  isTap_ = true;
+  isDrag_ = false;
 }
 
 bool PlayerInput::EndPress(runtime::Point place) {
-  const bool couldBeTap = isTap;
-  isTap = false;
+  const bool couldBeTap = isTap_;
+  isTap_ = false;
   if (!couldBeTap) return false;
   return !hasMovedSincePress(place) && !hasAnyFingerMovedSincePress();
 }
@@ -38,25 +39,24 @@ bool PlayerInput::hasAnyFingerMovedSincePress() const {
   return false;
 }
 
-// Called in each frame, unless panning is blocked.
 void PlayerInput::Update(double seconds) {
+  if (isBlocked) return;
   constexpr double longestTap = 0.5;  // seconds; a longer press isn't a tap
   const runtime::Point position{double(game_.input.mouseX), double(game_.input.mouseY)};
   MOUSE_DELTA = previousPosition_ - position;  // from the new position to the previous one
   previousPosition_ = position;
 
-  const bool isTouchingHud = isTouched;
-  const bool canDrag = !isBlocked && !isTouchingHud && game_.input.mouseDown;
+  const bool canDrag = game_.input.mouseDown() && !game_.hud.isTouched;
   if (!canDrag) {
-    isDrag = false;
+    isDrag_ = false;
   } else if (hasMovedSincePress(position)) {
-    isDrag = true;  // and stays one, even if the pointer returns to its start
+    isDrag_ = true;  // and stays one, even if the pointer returns to its start
   }
 
   heldSeconds_ += seconds;
   const bool isTooLong = heldSeconds_ >= longestTap;
-  if (isDrag || isTooLong || hasAnyFingerMovedSincePress()) isTap = false;
-  if (isDrag) game_.scene.SceneMoved(MOUSE_DELTA.x, MOUSE_DELTA.y);  // pans the board
+  if (isDrag_ || isTooLong || hasAnyFingerMovedSincePress()) isTap_ = false;
+  if (isDrag_) game_.scene.SceneMoved(MOUSE_DELTA.x, MOUSE_DELTA.y);  // pans the board
 }
 
 }  // namespace battle

@@ -130,7 +130,7 @@ void GUI::Clear() {
   globalEffectIcon_ = nullptr;
   replayDate_ = nullptr;
   componentsLayer_ = windowsLayer_ = playerLayer = enemyLayer = nullptr;
-  game_.playerInput.isTouched = false;  // the player may still be touching a button that was removed
+  isTouched = false;  // the player may still be touching a button that was removed
 }
 
 // Called when the size of the screen changes, and when the battle is shown. The components that this doesn't

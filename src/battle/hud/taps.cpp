@@ -37,7 +37,7 @@ void Taps::HandlePointer(const runtime::PointerEvent& event) {
   } else if (event.kind == PointerEvent::release) {
     if (event.isTakenOver) {
       // Another finger has become the pointer. This ends the press, but isn't a tap.
-      game_.playerInput.isTap = false;
+      game_.playerInput.CancelTap();
       hit = nullptr;
     }
     Release(hit, event.position);
@@ -52,14 +52,14 @@ void Taps::Press(Entity* hit) {
   game_.scene.lastClickedEntity = hit;
   pressedEntity_ = hit;
   const bool isHudTouched = hit && hit->isOfInterface();
-  game_.playerInput.isTouched = isHudTouched;  // keeps the board from being panned
+  game_.gui.isTouched = isHudTouched;  // keeps the board from being panned
   if (hit) hit->Pressed();
 }
 
 // Called when the pointer leaves the battle. It may return, so this doesn't end the press.
 void Taps::LeavePressedEntity() {
   if (!pressedEntity_) return;
-  game_.playerInput.isTouched = false;  // the HUD isn't touched anymore
+  game_.gui.isTouched = false;  // the HUD isn't touched anymore
   Entity* leftEntity = std::exchange(pressedEntity_, nullptr);
   leftEntity->LetGo(/*overIt=*/false);
 }
@@ -69,7 +69,7 @@ void Taps::Release(Entity* hit, runtime::Point place) {
   if (!hasPressBegunInBattle_) return;
   hasPressBegunInBattle_ = false;
   PlayerInput& input = game_.playerInput;
-  const bool wasDrag = input.isDrag;
+  const bool wasDrag = input.isDrag();
   game_.gui.HideTooltip();
   game_.gui.HideGlobalEffectHint();
 
@@ -77,7 +77,7 @@ void Taps::Release(Entity* hit, runtime::Point place) {
   // `pressedEntity_` doesn't tell which one this was, because it is null if the pointer has left the battle.
   const bool isTap = input.EndPress(place);  // false if the press was a drag, for example
   if (isTap) StageTouched(game_.scene.lastClickedEntity);
-  input.isTouched = false;          // the HUD isn't touched anymore
+  game_.gui.isTouched = false;      // the HUD isn't touched anymore
   if (game_.isDestroyed()) return;  // the tap has ended the battle
 
   const bool wasHitRemoved = hit && !hit->stage();  // by the tap
@@ -97,7 +97,7 @@ void Taps::Forget(const Entity& entity) {
 void Taps::StageTouched(Entity* tapped) {
   if (!game_.mode || !tapped) return;
   const UICardsHub* hand = game_.gui.myHub;  // null in modes without hands
-  const bool isHudTouched = game_.playerInput.isTouched;
+  const bool isHudTouched = game_.gui.isTouched;
   const bool isHandBlocked = hand && hand->isBlocked;
   if (isHudTouched || isHandBlocked || !game_.mode->isPlayerTurn) return;
 

@@ -260,13 +260,13 @@ void ReplaceCardOfOpponent(Game& game, const std::vector<std::string>& message) 
 // Called in each frame. Scrolls the tiles while the pointer is dragged.
 void WindowDebugCardSetter::Update(double) {
   const int y = game.input.mouseY;
-  if (game.input.mousePressed) {  // only true in the first frame of a press
+  if (game.input.mousePressed()) {  // only true in the first frame of a press
     scrolledDistance_ = 0;
     previousY_ = y;
   }
   const double movement = (y - previousY_) / scaleY;
   previousY_ = y;
-  const bool isDragged = game.input.mouseDown && movement != 0;
+  const bool isDragged = game.input.mouseDown() && movement != 0;
   if (!isDragged || tiles_.empty()) return;
   scrolledDistance_ += std::abs(movement);
   ScrollBy(movement);
