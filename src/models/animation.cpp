@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "models/animation_format.h"
 #include "runtime/log.h"
 
 namespace models {
@@ -13,14 +14,16 @@ using runtime::ByteReader;
 
 constexpr std::size_t pos_size = 12, rot_size = 16, scale_size = 40;  // bytes of a value in the file
 
-Vector3 readPos(ByteReader reader) {
+Vector3 readPos(std::string_view bytes) {
+  ByteReader reader(bytes);
   const double x = reader.read<float>();
   const double y = reader.read<float>();
   const double z = reader.read<float>();
   return {x, y, z};
 }
 
-Quaternion3D readRot(ByteReader reader) {
+Quaternion3D readRot(std::string_view bytes) {
+  ByteReader reader(bytes);
   const double x = reader.read<float>();
   const double y = reader.read<float>();
   const double z = reader.read<float>();
@@ -33,11 +36,12 @@ struct ScaleValue {
   double determinant_sign;  // -1 if the node is also mirrored, otherwise 1
 };
 
-ScaleValue readScale(ByteReader reader) {
+ScaleValue readScale(std::string_view bytes) {
+  ByteReader reader(bytes);
   Matrix4 matrix = Matrix4().setIdentity();
   // The file contains only the upper 3 x 3 elements, column by column.
   for (const int i : {0, 1, 2, 4, 5, 6, 8, 9, 10}) matrix.column_major[i] = reader.read<float>();
-  const double determinant_sign = reader.read<float>();  // -1 if the scale mirrors the node, otherwise 1
+  const double determinant_sign = reader.read<float>();
   return {.matrix = matrix, .determinant_sign = determinant_sign};
 }
 
@@ -45,63 +49,48 @@ ScaleValue readScale(ByteReader reader) {
 
 // A track
 
-// Reads the channels of one track. Each begins with its tag, such as POS_CHANNEL_TAG.
+// Reads the channels of one track. A channel contains either keys, or a single value that never changes.
 void AnimTrack::readChannels(ByteReader& reader) {
   using namespace animation_format;
   for (;;) {
     const auto tag = reader.read<std::uint8_t>();
-    if (tag == CHANNELS_END) return;
-    ASSERT(tag >= POS_CHANNEL_TAG && tag <= SCALE_CHANNEL_TAG,
-           ("unknown animation channel found: " + std::to_string(tag)).c_str());
-    const auto channel_flags = reader.read<std::uint8_t>();
-    const bool has_keys = channel_flags & 1;  // otherwise, the channel is a single value
-    if (tag == POS_CHANNEL_TAG) {
-      readPositions(reader, has_keys);
-    } else if (tag == ROT_CHANNEL_TAG) {
-      readRotations(reader, has_keys);
-    } else {
-      readScales(reader, has_keys);
+    switch (tag) {
+      case POS_CHANNEL_TAG:
+        pos_keys = readKeys(reader, pos_size);
+        if (!pos_keys) alt_pos_chan = readPos(reader.take(pos_size));
+        break;
+      case ROT_CHANNEL_TAG:
+        rot_keys = readKeys(reader, rot_size);
+        if (!rot_keys) alt_rot_chan = readRot(reader.take(rot_size));
+        break;
+      case SCALE_CHANNEL_TAG:
+        scale_keys = readKeys(reader, scale_size);
+        if (!scale_keys) {
+          const ScaleValue scale = readScale(reader.take(scale_size));
+          alt_scale_chan_mat = scale.matrix;
+          alt_scale_chan_dsign = scale.determinant_sign;
+        }
+        break;
+      case CHANNELS_END:
+        return;
+      default:
+        ASSERT(false, ("unknown animation channel found: " + std::to_string(tag)).c_str());
     }
   }
 }
 
-// Reads the node's position for each key, or a single position that it keeps during the whole animation.
-void AnimTrack::readPositions(ByteReader& reader, bool has_keys) {
-  if (has_keys) {
-    pos_chan = readKeys(reader, pos_size);  // `alt_pos_chan` isn't used then
-  } else {
-    pos_chan = {};
-    alt_pos_chan = readPos(ByteReader(reader.take(pos_size)));
-  }
-}
+// Checks a channel's keys, and returns where they are in the file. Not set if the channel has none; its only
+// value then follows.
+std::optional<AnimTrack::Keys> AnimTrack::readKeys(ByteReader& reader, std::size_t value_size) const {
+  const auto channel_flags = reader.read<std::uint8_t>();
+  const bool has_keys = channel_flags & 1;
+  if (!has_keys) return std::nullopt;
 
-void AnimTrack::readRotations(ByteReader& reader, bool has_keys) {
-  if (has_keys) {
-    rot_chan = readKeys(reader, rot_size);
-  } else {
-    rot_chan = {};  // without keys, `alt_rot_chan` is used all the time
-    alt_rot_chan = readRot(ByteReader(reader.take(rot_size)));
-  }
-}
-
-void AnimTrack::readScales(ByteReader& reader, bool has_keys) {
-  if (has_keys) {
-    scale_chan = readKeys(reader, scale_size);
-  } else {
-    scale_chan = {};  // without keys, this value is used all the time
-    const ScaleValue scale = readScale(ByteReader(reader.take(scale_size)));
-    alt_scale_chan_mat = scale.matrix;
-    alt_scale_chan_dsign = scale.determinant_sign;
-  }
-}
-
-// Notes where a channel's keys are in the file, checks them, and lets the reader continue after them.
-AnimTrack::Channel AnimTrack::readKeys(ByteReader& reader, std::size_t value_size) const {
-  Channel channel;
-  channel.indices_offset = data->size() - reader.left();  // the reader's place in the file
+  Keys keys;
+  keys.indices_offset = data->size() - reader.left();  // the reader's place in the file
   ByteReader indices(reader.take(sizeof(std::uint16_t) * num_keys));
   const std::size_t bytes_of_values = reader.read<std::uint32_t>();
-  channel.values_offset = data->size() - reader.left();
+  keys.values_offset = data->size() - reader.left();
   reader.take(bytes_of_values);  // skips the values, which are read when they are needed
 
   const std::size_t num_values = bytes_of_values / value_size;
@@ -109,16 +98,15 @@ AnimTrack::Channel AnimTrack::readKeys(ByteReader& reader, std::size_t value_siz
     const auto index = indices.read<std::uint16_t>();
     ASSERT(index < num_values, "a key lies beyond its track's values");
   }
-  return channel;
+  return keys;
 }
 
-// Returns a reader for a key's value. The file contains an index for each key, since keys may share a value.
-ByteReader AnimTrack::valueOf(int key, const Channel& channel, std::size_t value_size) const {
+// Returns the bytes of a key's value. The file contains an index for each key, since keys may share a value.
+std::string_view AnimTrack::valueOf(int key, const Keys& keys, std::size_t value_size) const {
   const std::string_view file = *data;
-  const std::size_t index_offset = channel.indices_offset + sizeof(std::uint16_t) * key;
+  const std::size_t index_offset = keys.indices_offset + sizeof(std::uint16_t) * key;
   const auto index = ByteReader(file.substr(index_offset)).read<std::uint16_t>();
-  const std::size_t value_offset = channel.values_offset + index * value_size;
-  return ByteReader(file.substr(value_offset, value_size));
+  return file.substr(keys.values_offset + index * value_size, value_size);
 }
 
 void AnimTrack::getKey(int key, EvaluatedControllerData& output) const {
@@ -129,18 +117,13 @@ void AnimTrack::getKey(int key, EvaluatedControllerData& output) const {
   Matrix4* const scale = output.in_scale;
   double* const scale_sign = output.in_scale_dsign;  // never requested without the scale
 
-  // A channel without keys has a constant value, such as `alt_pos_chan`.
-  if (position) *position = pos_chan.hasKeys() ? readPos(valueOf(key, pos_chan, pos_size)) : alt_pos_chan;
-  if (rotation) *rotation = rot_chan.hasKeys() ? readRot(valueOf(key, rot_chan, rot_size)) : alt_rot_chan;
+  if (position) *position = pos_keys ? readPos(valueOf(key, *pos_keys, pos_size)) : alt_pos_chan;
+  if (rotation) *rotation = rot_keys ? readRot(valueOf(key, *rot_keys, rot_size)) : alt_rot_chan;
   if (!scale) return;
-  if (scale_chan.hasKeys()) {
-    const ScaleValue value = readScale(valueOf(key, scale_chan, scale_size));
-    *scale = value.matrix;
-    if (scale_sign) *scale_sign = value.determinant_sign;
-  } else {
-    *scale = alt_scale_chan_mat;
-    if (scale_sign) *scale_sign = alt_scale_chan_dsign;
-  }
+  ScaleValue value{.matrix = alt_scale_chan_mat, .determinant_sign = alt_scale_chan_dsign};
+  if (scale_keys) value = readScale(valueOf(key, *scale_keys, scale_size));
+  *scale = value.matrix;
+  if (scale_sign) *scale_sign = value.determinant_sign;
 }
 
 // Sets the requested parts of the pose between two keys. `factor` is 0 at the start key, and 1 at the end
@@ -149,7 +132,7 @@ void AnimTrack::blend(int start_key, int end_key, double factor, EvaluatedContro
   getKey(start_key, output);
 
   EvaluatedControllerData blended_parts = output;  // points to the same variables
-  const bool is_scale_constant = !scale_chan.hasKeys();
+  const bool is_scale_constant = !scale_keys;
   if (is_scale_constant) {  // as in most tracks; not blending it saves time
     blended_parts.in_scale = nullptr;
     blended_parts.in_scale_dsign = nullptr;
@@ -160,7 +143,7 @@ void AnimTrack::blend(int start_key, int end_key, double factor, EvaluatedContro
   blended_parts.blendWith(end_pose, /*weightOfPose=*/factor);
 }
 
-// Sets the requested parts to the pose after `t` seconds.
+// Unlike a track that is played, this doesn't return to the first key after the last one.
 void AnimTrack::eval(double t, EvaluatedControllerData& output) const {
   if (num_keys == 1) return getKey(0, output);
   constexpr double almost_at_end = 0.999999;  // so that there is always a next key to blend with

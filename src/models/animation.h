@@ -3,16 +3,19 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 #include <vector>
 
-#include "models/animation_format.h"
 #include "models/controllers.h"
 #include "models/vertex_animation.h"
+#include "runtime/bytes.h"
 
 namespace models {
 
+// The movement of one node: its pose at evenly spaced keys.
 class AnimTrack {
  public:
   std::string node_name;
@@ -21,29 +24,26 @@ class AnimTrack {
   double sample_interval = 0, duration = 0;
   std::shared_ptr<const VertexAnimation3D> vanim;
 
-  // These set those parts of the output whose pointers aren't null. `eval` interpolates between keys; for
-  // times outside the track it returns the first or last key.
+  // These set those parts of the output whose pointers aren't null.
   void getKey(int key, EvaluatedControllerData& output) const;
-  void eval(double t, EvaluatedControllerData& output) const;
   void blend(int start_key, int end_key, double factor, EvaluatedControllerData& output) const;
+  // Sets the pose after `t` seconds, from the first key at 0 to the last one at `duration`. This is the
+  // movement as it was recorded. AnimTrackEvaluator plays it as a loop.
+  void eval(double t, EvaluatedControllerData& output) const;
 
  private:
   friend class AnimationSet;
-  // Where the file contains the index of each key's value, and the values
-  struct Channel {
-    std::size_t indices_offset = 0, values_offset = 0;  // 0 if the channel's value never changes
-    bool hasKeys() const { return values_offset != 0; }
+  // Where the file contains a channel's keys: for each key an index, and the values to which these refer
+  struct Keys {
+    std::size_t indices_offset, values_offset;
   };
   void readChannels(runtime::ByteReader& reader);
-  void readPositions(runtime::ByteReader& reader, bool has_keys);
-  void readRotations(runtime::ByteReader& reader, bool has_keys);
-  void readScales(runtime::ByteReader& reader, bool has_keys);
-  Channel readKeys(runtime::ByteReader& reader, std::size_t value_size) const;
-  runtime::ByteReader valueOf(int key, const Channel& channel, std::size_t value_size) const;
+  std::optional<Keys> readKeys(runtime::ByteReader& reader, std::size_t value_size) const;
+  std::string_view valueOf(int key, const Keys& keys, std::size_t value_size) const;
 
   std::shared_ptr<const std::string> data;  // the whole file
-  Channel pos_chan, rot_chan, scale_chan;
-  // The values of channels without keys
+  // Channels whose value never changes have no keys, but one of the alternative values below.
+  std::optional<Keys> pos_keys, rot_keys, scale_keys;
   Vector3 alt_pos_chan;
   Quaternion3D alt_rot_chan;
   Matrix4 alt_scale_chan_mat = Matrix4().setIdentity();
@@ -67,9 +67,9 @@ class AnimationSet {
 };
 using AnimationSetPtr = std::shared_ptr<const AnimationSet>;
 
-// Plays a track on a controller's channel. The keys are spread evenly over the duration, and the last one
-// blends into the first. So a loop needs no copy of its first key at the end. An animation that plays once
-// also ends on its first key.
+// Plays a track on a controller's channel. After its last key, the node returns to the first one within the
+// same duration. So a loop needs no copy of its first key at the end. An animation that plays once also ends
+// on its first key.
 class AnimTrackEvaluator final : public IControllerChannelEvaluator, core::FrameBasedPlayback {
  public:
   AnimTrackEvaluator(const core::GameClock& clock, AnimTrackPtr track);

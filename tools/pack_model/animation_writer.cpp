@@ -7,7 +7,7 @@
 
 #include "core/numbers.h"
 #include "model_writer.h"
-#include "models/animation.h"
+#include "models/animation_format.h"
 #include "models/bezier_spline3d.h"
 
 namespace packing {
