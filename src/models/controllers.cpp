@@ -146,7 +146,7 @@ void BiChannelPRSController::moveToOtherChannel(int channel) {
   other.crossfade_channel = true;
 }
 
-// Called before a new animation is set. Keeps the old one if it is to fade out.
+// Called before a new animation is set. If the old one is to fade out, `setEvaluator` still needs it.
 void BiChannelPRSController::resetEvaluator(int channel) {
   if (!fadesOutWhenReplaced(channel)) channels[channel] = Channel(clock_);
 }
@@ -258,8 +258,8 @@ void SingleChannelPRController::bindExternalTransform(ExternalTransform type, Ex
   ASSERT(!is_scale, ("unsupported transform: " + std::to_string(static_cast<int>(type))).c_str());
   external_transforms_.bind(type, source);
 
-  const bool changes_animation = evaluator_ && external_transforms_.any();
   // Bound values may change at any time, so poses between two samples can't be interpolated then.
+  const bool changes_animation = evaluator_ && external_transforms_.any();
   can_be_lerp = !changes_animation;
 }
 
@@ -281,15 +281,13 @@ void SingleChannelPRController::setEvaluator(int channel, EvaluatorPtr evaluator
   evaluator_ = std::move(evaluator);
 }
 
-// Removes the animation.
+// Removes the animation, and the positions and rotations that were bound to change it.
 void SingleChannelPRController::resetEvaluator(int channel) {
   ASSERT(channel == 0);
   evaluator_.reset();
-  // Removes what was bound to change the animation. A bound matrix stays, since it replaces the whole pose.
-  const Matrix4* whole = external_transforms_.wholeMatrix();
-  external_transforms_ = {};
-  if (whole) external_transforms_.bind(ExternalTransform::WHOLE_TRANSFORM, whole);
-  can_be_lerp = true;  // without an animation, poses between two samples can be interpolated
+  // A bound matrix stays, since it doesn't depend on the animation. Nothing else can be bound beside it.
+  if (!external_transforms_.wholeMatrix()) external_transforms_ = {};
+  can_be_lerp = true;
 }
 
 void SingleChannelPRController::startChannelPlayback(int channel, double start_time, unsigned playback_type) {

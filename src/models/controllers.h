@@ -67,7 +67,8 @@ class INode3DController {
 class IMultichannelPlaybackController : public INode3DController {
  public:
   virtual void setEvaluator(int channel, EvaluatorPtr evaluator) = 0;
-  // Removes the evaluator; has to be called before a new one is set.
+  // Has to be called before a new evaluator is set. Removes the old one, unless the controller crossfades
+  // from it to the new one.
   virtual void resetEvaluator(int channel) = 0;
   virtual void startChannelPlayback(int channel, double start_time, unsigned playback_type) = 0;
   virtual void stopChannelPlayback(int channel) = 0;
@@ -167,6 +168,9 @@ class BiChannelPRSAutocrossfadeController final : public BiChannelPRSController 
 
 // Has only channel 0, and no scale can be bound to it. Changing the speed keeps the current position.
 // Removing the animation also removes bound positions and rotations.
+//
+// Transforms have to be bound after the animation was set. Otherwise, a node that interpolates between
+// samples only notices their changes at its next sample.
 class SingleChannelPRController final : public core::EndlessPlaybackState,
                                         public IMultichannelPlaybackController {
  public:
@@ -186,7 +190,7 @@ class SingleChannelPRController final : public core::EndlessPlaybackState,
  private:
   EvaluatorPtr evaluator_;
   ExternalTransforms external_transforms_;
-  bool can_be_lerp = true;
+  bool can_be_lerp = true;  // only changes when a transform is bound, or when the animation is removed
 };
 
 }  // namespace models
