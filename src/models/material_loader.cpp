@@ -16,38 +16,42 @@ std::shared_ptr<StandartMaterial> MaterialLoader::readMaterial() {
   return material;
 }
 
+// Returns the material to which properties and samplers belong.
+StandartMaterial& MaterialLoader::innermostMaterial() const {
+  ASSERT(!open_materials_.empty());
+  return *open_materials_.back();
+}
+
 void MaterialLoader::openMaterial() {
-  outermost_material_ = readMaterial();
-  curr_mtl = outermost_material_.get();
+  open_materials_ = {readMaterial()};
   curr_sampler = nullptr;
 }
 
 void MaterialLoader::openSubmaterial() {
   const std::shared_ptr<StandartMaterial> material = readMaterial();
-  ASSERT(curr_mtl);
-  material->parent = curr_mtl;  // may be a submaterial itself; the outermost material lists them all
-  outermost_material_->submaterials.push_back(material);
-  curr_mtl = material.get();
+  material->parent = &innermostMaterial();                    // may be a submaterial itself
+  open_materials_.front()->submaterials.push_back(material);  // the outermost material lists them all
+  open_materials_.push_back(material);
   curr_sampler = nullptr;
 }
 
 void MaterialLoader::closeSubmaterial() {
-  ASSERT(curr_mtl);
-  curr_mtl = static_cast<StandartMaterial*>(curr_mtl->parent);  // the parent's element continues now
+  ASSERT(!open_materials_.empty());
+  open_materials_.pop_back();
 }
 
 void MaterialLoader::closeMaterial() {
-  ASSERT(outermost_material_);
-  materials_.push_back(std::move(outermost_material_));
-  curr_mtl = nullptr;
+  ASSERT(!open_materials_.empty());
+  materials_.push_back(open_materials_.front());
+  open_materials_.clear();
   curr_sampler = nullptr;
 }
 
-// Reads a property of the current material, such as its diffuse colour. A code says which one it is.
+// Reads a property of the material, such as its diffuse colour. A code says which one it is.
 void MaterialLoader::openMaterialProperty() {
-  ASSERT(curr_mtl);
+  StandartMaterial& curr_mtl = innermostMaterial();
   parser_.verifyAttributesNumber(2);
-  BasicMaterialParams& params = curr_mtl->params;
+  BasicMaterialParams& params = curr_mtl.params;
   const auto code = static_cast<std::uint32_t>(parser_.readInteger(ATTRIB_HASH));
   switch (code) {
     case MTLPROP_DIFFUSE:
@@ -63,7 +67,7 @@ void MaterialLoader::openMaterialProperty() {
       params.emissive = parser_.readVector3(ATTRIB_VEC3VALUE);
       return;
     case MTLPROP_OPACITY:
-      curr_mtl->opacity_factor = parser_.readFloat(ATTRIB_FLOATVALUE);
+      curr_mtl.opacity_factor = parser_.readFloat(ATTRIB_FLOATVALUE);
       return;
     case MTLPROP_GLOSSINESSLEVEL:
       params.specular_power = parser_.readFloat(ATTRIB_FLOATVALUE);
@@ -88,12 +92,12 @@ static Sampler& samplerOf(StandartMaterial& material, std::uint32_t code) {
   return material.reflection;
 }
 
-// Reads one of the current material's textures, and how it is used.
+// Reads one of the material's textures, and how it is used.
 void MaterialLoader::openSampler() {
-  ASSERT(curr_mtl);
+  StandartMaterial& curr_mtl = innermostMaterial();
   parser_.verifyAttributesNumber(6);
   const auto code = static_cast<std::uint32_t>(parser_.readInteger(ATTRIB_TYPE));
-  curr_sampler = &samplerOf(*curr_mtl, code);
+  curr_sampler = &samplerOf(curr_mtl, code);
 
   const std::string name = parser_.readString(ATTRIB_FILENAME);
   const auto file = resolveTextureFile(name);
@@ -121,15 +125,16 @@ void MaterialLoader::closeSampler(const Matrix4& uv_transform) {
   curr_sampler = nullptr;
 }
 
-// Returns the file from the first texture package that contains it; null if there is none.
+// Returns the file from the first texture package that lists it; null if none does. Throws if the file is
+// listed without its content, because the package is broken then.
 std::shared_ptr<const std::string> MaterialLoader::resolveTextureFile(const std::string& fname) const {
   ASSERT(!textures_.package_names.empty(), "texture source packages are not specified");
   for (const std::string& package : textures_.package_names) {
     const Files& files = textures_.packages.BinaryFileList(package);
     const auto file = files.find(fname);
     if (file == files.end()) continue;
-    const bool is_empty = file->second->empty();  // counts as missing
-    ASSERT(!is_empty, ("binary asset '" + fname + "' was not found in package").c_str());
+    const bool has_content = !file->second->empty();
+    ASSERT(has_content, ("binary asset '" + fname + "' was not found in package").c_str());
     return file->second;
   }
   return nullptr;

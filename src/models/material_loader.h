@@ -8,8 +8,8 @@
 
 namespace models {
 
-// The functions are called in the order of the file's elements. Those that open an element read its
-// attributes.
+// The functions are called at the beginning and at the end of each element, in the file's order. Those that
+// open an element read its attributes.
 class MaterialLoader {
  public:
   struct Textures {
@@ -36,14 +36,15 @@ class MaterialLoader {
 
  private:
   std::shared_ptr<StandartMaterial> readMaterial();
+  StandartMaterial& innermostMaterial() const;
   std::shared_ptr<const std::string> resolveTextureFile(const std::string& fname) const;
 
   BinaryXMLParser& parser_;
   const Textures textures_;
   Materials materials_;
-  std::shared_ptr<StandartMaterial> outermost_material_;  // null between materials
-  StandartMaterial* curr_mtl = nullptr;                   // `outermost_material_` or a submaterial
-  Sampler* curr_sampler = nullptr;
+  // The open material, the open submaterial in it, and so on; empty between materials
+  std::vector<std::shared_ptr<StandartMaterial>> open_materials_;
+  Sampler* curr_sampler = nullptr;  // the open sampler, or null
 };
 
 }  // namespace models
