@@ -10,9 +10,6 @@ namespace models {
 
 namespace {
 
-constexpr int max_connections = 3;  // for each request
-constexpr int max_tries = 3;        // for each package
-
 // Reports the result of a request for several packages: a success after the last one has loaded, and a
 // failure as soon as one of them fails.
 struct Request {
@@ -32,26 +29,11 @@ struct Request {
 
 }  // namespace
 
-// The downloads of one request. If one of them fails, none of the packages is loaded.
-struct PackageManager::Transfer {
-  struct Download {
-    std::string pkg, url;
-    int tries = 0;
-    std::string bytes = {};
-    runtime::HttpCall call = {};
-  };
-  ProgressCallback progress_callback;
-  std::vector<Download> downloads = {};
-  std::size_t num_started = 0, num_finished = 0, received_bytes = 0;
-};
-
 PackageManager::PackageManager(runtime::Application& application, Registry registry, std::string base_url)
     : application_(application),
       http_(application),
       registry_(std::move(registry)),
       base_url_(std::move(base_url)) {}
-
-PackageManager::~PackageManager() = default;
 
 // Requests
 
@@ -79,17 +61,17 @@ void PackageManager::Require(const std::vector<std::string>& pkgs, ResultCallbac
     OnLoad(pkg, [request](bool success) { request->onPackageFinished(success); });
   }
 
-  Transfer transfer{std::move(progress_callback)};
+  std::vector<PackageDownloads::Download> downloads;
   for (const std::string& pkg : unloaded) {
     const auto* address = std::get_if<Address>(&registry_.at(pkg).source);
     const bool is_downloaded = address != nullptr;
     if (is_downloaded) {
-      transfer.downloads.push_back({pkg, absoluteUrl(*address)});
+      downloads.push_back({pkg, absoluteUrl(*address)});
     } else {
       loadLocal(pkg);
     }
   }
-  if (!transfer.downloads.empty()) startTransfer(std::move(transfer));
+  if (!downloads.empty()) download(std::move(downloads), std::move(progress_callback));
 }
 
 std::string PackageManager::absoluteUrl(const Address& address) const {
@@ -167,71 +149,22 @@ void PackageManager::finishPackage(const std::string& pkg, bool success) {
   }
 }
 
-// Downloads
-
-// Starts the first downloads. Each one that ends starts the next one, see `receive`.
-void PackageManager::startTransfer(Transfer transfer) {
-  // `started` stays valid, since no download ends before this function returns.
-  Transfer& started = transfers_.emplace_back(std::move(transfer));
-  for (int i = 0; i < max_connections; ++i) startNextDownload(started);
-}
-
-// Called when a transfer begins, and after each download.
-void PackageManager::startNextDownload(Transfer& transfer) {
-  const bool have_all_started = transfer.num_started == transfer.downloads.size();
-  if (have_all_started) return;
-  const std::size_t index = transfer.num_started;
-  ++transfer.num_started;
-  download(transfer, index);
-}
-
-// Downloads a package. Also called to try it again after an error.
-void PackageManager::download(Transfer& transfer, std::size_t index) {
-  Transfer::Download& download = transfer.downloads[index];
-  // The transfer owns the call, so it still exists when the answer arrives.
-  const auto on_answer = [this, &transfer, index](runtime::HttpAnswer answer) {
-    receive(transfer, index, std::move(answer));
-  };
-  download.call = http_.send({download.url}, on_answer);
-}
-
-// Called when a download has ended.
-void PackageManager::receive(Transfer& transfer, std::size_t index, runtime::HttpAnswer answer) {
-  Transfer::Download& received = transfer.downloads[index];
-  const bool has_failed = !answer.error.empty() || answer.status != 200;
-  if (has_failed) {
-    ++received.tries;
-    if (received.tries < max_tries) return download(transfer, index);
-
-    std::string reason = answer.error;  // empty if the server has responded with an error
-    if (reason.empty()) reason = "status " + std::to_string(answer.status);
-    application_.log.write("package " + received.pkg + ": " + reason);
-    return finishTransfer(transfer, /*success=*/false);
-  }
-
-  received.bytes = std::move(answer.body);
-  transfer.received_bytes += received.bytes.size();
-  ++transfer.num_finished;
-  const std::size_t count = transfer.downloads.size();
-  if (transfer.progress_callback) {
-    const double fraction = double(transfer.num_finished) / double(count);
-    application_.errors.guard([&] { transfer.progress_callback(fraction, transfer.received_bytes); });
-  }
-  if (transfer.num_finished == count) return finishTransfer(transfer, /*success=*/true);
-  startNextDownload(transfer);
-}
-
-// Removes the transfer, and loads its packages if all downloads have succeeded.
-void PackageManager::finishTransfer(Transfer& transfer, bool success) {
-  const Transfer finished = std::move(transfer);  // since the next line destroys `transfer`
-  transfers_.remove_if([&](const Transfer& other) { return &other == &transfer; });
-  for (const Transfer::Download& download : finished.downloads) {
-    if (success) {
-      load(download.pkg, [&](State& state) { state.files = unpackArchive(download.bytes); });
-    } else {
-      finishPackage(download.pkg, /*success=*/false);
+// Downloads the archives of packages, and then loads these. If a download fails, none of them is loaded.
+void PackageManager::download(std::vector<PackageDownloads::Download> packages,
+                              ProgressCallback progress_callback) {
+  const auto downloads = downloads_.emplace(downloads_.end(), application_, http_, std::move(packages),
+                                            std::move(progress_callback));
+  downloads->start([this, downloads](bool success) {
+    std::list<PackageDownloads> finished;  // keeps the archives until the end of this function
+    finished.splice(finished.end(), downloads_, downloads);
+    for (const PackageDownloads::Download& download : downloads->downloads()) {
+      if (success) {
+        load(download.pkg, [&](State& state) { state.files = unpackArchive(download.bytes); });
+      } else {
+        finishPackage(download.pkg, /*success=*/false);
+      }
     }
-  }
+  });
 }
 
 // Content

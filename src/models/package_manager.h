@@ -12,8 +12,8 @@
 #include <vector>
 
 #include "models/archive.h"
+#include "models/package_downloads.h"
 #include "runtime/display_object.h"
-#include "runtime/http_client.h"
 #include "runtime/mixer.h"
 #include "runtime/picture.h"
 
@@ -41,11 +41,9 @@ class PackageManager {
   };
   using Registry = std::map<std::string, Package>;  // all packages, by name
   PackageManager(runtime::Application& application, Registry registry, std::string base_url = {});
-  ~PackageManager();
 
   using ResultCallback = std::function<void(bool success)>;
-  // Reports how much was downloaded.
-  using ProgressCallback = std::function<void(double fraction, std::size_t bytes)>;
+  using ProgressCallback = PackageDownloads::ProgressCallback;
   // Loading. Callbacks may be called before these functions return. Each result is reported once.
   void Require(const std::vector<std::string>& pkgs, ResultCallback result_callback,
                ProgressCallback progress_callback = {});
@@ -61,7 +59,6 @@ class PackageManager {
   Symbol symbol(const std::string& pkg, const std::string& name);
 
  private:
-  struct Transfer;
   struct State {
     AssetStatus status = ASSET_STATUS_UNLOADED;
     std::vector<ResultCallback> callbacks = {};
@@ -74,11 +71,7 @@ class PackageManager {
   void loadLocal(const std::string& pkg);
   void load(const std::string& pkg, const std::function<void(State&)>& fill);
   void finishPackage(const std::string& pkg, bool success);
-  void startTransfer(Transfer transfer);
-  void startNextDownload(Transfer& transfer);
-  void download(Transfer& transfer, std::size_t index);
-  void receive(Transfer& transfer, std::size_t index, runtime::HttpAnswer answer);
-  void finishTransfer(Transfer& transfer, bool success);
+  void download(std::vector<PackageDownloads::Download> packages, ProgressCallback progress_callback);
   template <class Kind>
   Kind asset(const std::string& pkg, const std::string& name,
              Kind (*decode)(std::string bytes, const std::string& name));
@@ -88,7 +81,7 @@ class PackageManager {
   const Registry registry_;
   const std::string base_url_;
   std::map<std::string, State> packages_;
-  std::list<Transfer> transfers_;
+  std::list<PackageDownloads> downloads_;  // those of each request
 };
 
 }  // namespace models
