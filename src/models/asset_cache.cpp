@@ -25,11 +25,8 @@ auto findUsed(const ObjectsByFile& objects, const AssetCache::File& file) {
 // Loads a model, or copies it if the file's model is already in use.
 Model3DPtr AssetCache::ModelInstance(const File& source, const std::vector<std::string>& texture_packages) {
   removeFreed(models_);
-  if (const auto first = findUsed(models_, source)) {
-    const Model3DPtr copy = first->instance();
-    copy->instance_of = first;  // keeps the first model, which is copied for further instances
-    return copy;
-  }
+  // The copy keeps the first model alive, which is copied for further instances.
+  if (const auto first = findUsed(models_, source)) return first->instance();
 
   const ModelLoader::Services services{log_, clock_, context_, blocks_, packages_, techniques};
   const Model3DPtr loaded = ModelLoader::loadFromMemory(services, *source, texture_packages);

@@ -42,7 +42,6 @@ void AnimatableNodeSet::push(Node3D& node) {
   nodes.push_back(&node);
 }
 
-// Adds all nodes except bones.
 void AnimatableNodeSet::pushRigidModel(const Model3D& model) {
   nodes.reserve(nodes.size() + model.meshes.size() + model.dummies.size() + model.splines.size());
   for (const auto& mesh : model.meshes) push(*mesh);
@@ -50,7 +49,6 @@ void AnimatableNodeSet::pushRigidModel(const Model3D& model) {
   for (const auto& spline : model.splines) push(*spline);
 }
 
-// Adds all nodes, or only the bones that move the skin.
 void AnimatableNodeSet::pushSkinnedModel(const SkinnedModel3D& model, SkinnedModelPart part) {
   if (part == all_nodes) {
     for (const auto& bone : model.bones) push(*bone);
@@ -58,7 +56,7 @@ void AnimatableNodeSet::pushSkinnedModel(const SkinnedModel3D& model, SkinnedMod
     return;
   }
 
-  // Adds all bones up to the last one that moves the skin. This includes its parents, since they come first.
+  // The bones that move the skin and their parents, which come first in the list
   std::size_t num_bones = 0;
   for (const auto& chunk : *model.mesh->chunks) {
     for (const std::size_t bone_index : chunk->bonegroup) num_bones = std::max(num_bones, bone_index + 1);
@@ -121,35 +119,39 @@ void Model3D::update(double t) {
   for (const auto& spline : splines) spline->update(t);
 }
 
-// Copies the nodes in an order in which each parent comes before its children, since the copies refer to the
-// copied parents. `related_nodes` contains the copy of each node that was copied so far.
+// Copies each parent before its children, since the copies refer to the copied parents.
 void Model3D::initUsing(const Model3D& source, NodeMap& related_nodes) {
+  instance_of = source.shared_from_this();
   materials = source.materials;
-  copyNodes(meshes, source.meshes, related_nodes, clock_);
-  copyNodes(dummies, source.dummies, related_nodes);
-  copyNodes(splines, source.splines, related_nodes);
+  meshes.initUsing(source.meshes, related_nodes);
+  dummies.initUsing(source.dummies, related_nodes);
+  splines.initUsing(source.splines, related_nodes);
 }
 
-// Creates another instance, which shares the buffers and materials, but not the animation.
 Model3DPtr RigidModel3D::instance() const {
   auto model = std::make_shared<RigidModel3D>(clock_);
-  NodeMap copies_by_original;  // filled by the next call, which needs it to find the parents of copies
+  NodeMap copies_by_original;
   model->initUsing(*this, copies_by_original);
-  model->allNodes.pushRigidModel(*model);
+  model->fillNodeSets();
   return model;
 }
 
-// Creates another instance, which shares the buffers and materials, but not the animation.
 Model3DPtr SkinnedModel3D::instance() const {
   auto model = std::make_shared<SkinnedModel3D>(clock_);
-  model->mesh = std::make_unique<TriMesh3D>(clock_, *mesh);  // the skin
-  NodeMap copies_by_original;  // filled by the next calls, which need it to find the parents of copies
-  copyNodes(model->bones, bones, copies_by_original);
-  model->initUsing(*this, copies_by_original);  // copies all other nodes
-  model->allNodes.pushSkinnedModel(*model, AnimatableNodeSet::all_nodes);
-  model->skinnedBones.pushSkinnedModel(*model, AnimatableNodeSet::only_skin_bones);
-  model->skinnedBones.seal();  // takes no more nodes, while the program may add some to `allNodes`
+  model->mesh = std::make_unique<TriMesh3D>(*mesh);
+  NodeMap copies_by_original;
+  model->bones.initUsing(bones, copies_by_original);
+  model->initUsing(*this, copies_by_original);  // after the bones, to which these nodes may be attached
+  model->fillNodeSets();
   return model;
+}
+
+void RigidModel3D::fillNodeSets() { allNodes.pushRigidModel(*this); }
+
+void SkinnedModel3D::fillNodeSets() {
+  allNodes.pushSkinnedModel(*this, AnimatableNodeSet::all_nodes);
+  skinnedBones.pushSkinnedModel(*this, AnimatableNodeSet::only_skin_bones);
+  skinnedBones.seal();  // takes no more nodes, while the program may add some to `allNodes`
 }
 
 // Moves the bones before all other nodes, which may be attached to them.

@@ -7,6 +7,7 @@
 
 #include "models/animation.h"
 #include "models/nodes.h"
+#include "runtime/log.h"
 
 namespace models {
 
@@ -21,7 +22,9 @@ class AnimatableNodeSet {
   explicit AnimatableNodeSet(const core::GameClock& clock) : clock_(clock) {}
 
   void push(Node3D& node);
+  // Adds the meshes, dummies and splines, which skinned models also have.
   void pushRigidModel(const Model3D& model);
+  // Adds all nodes, the bones first, or only the bones up to the last one that moves the skin.
   enum SkinnedModelPart { all_nodes, only_skin_bones };
   void pushSkinnedModel(const SkinnedModel3D& model, SkinnedModelPart part);
   void seal() { sealed = true; }  // no nodes can be added after that
@@ -42,6 +45,9 @@ class AnimatableNodeSet {
   std::vector<Node3D*> nodes;
 };
 
+// Maps a model's nodes to their copies
+using NodeMap = std::unordered_map<const Node3D*, Node3D*>;
+
 // Nodes of one kind in the file's order
 template <class Node>
 class NodeList {
@@ -56,25 +62,33 @@ class NodeList {
     return entry == index_by_name_->end() ? nullptr : nodes_[entry->second].get();
   }
   bool add(std::unique_ptr<Node> node) {  // returns false if the name is already used
+    ASSERT(index_by_name_.use_count() == 1, "a model that has copies accepts no more nodes");
     const bool is_new = index_by_name_->emplace(node->name, nodes_.size()).second;
     if (is_new) nodes_.push_back(std::move(node));
     return is_new;
   }
-  template <class Copy>
-  void initUsing(const NodeList& source, const Copy& copy_node) {
+  // Fills this list with copies of the source's nodes, and adds them to `related_nodes`. Their parents have
+  // to be in there already, or in the same list.
+  void initUsing(const NodeList& source, NodeMap& related_nodes) {
     index_by_name_ = source.index_by_name_;
     nodes_.reserve(source.size());
-    for (const auto& node : source) nodes_.push_back(copy_node(*node));
+    for (const auto& node : source) {
+      nodes_.push_back(std::make_unique<Node>(*node));
+      related_nodes.emplace(node.get(), nodes_.back().get());
+    }
+    for (const auto& node : source) {
+      if (node->parent) related_nodes.at(node.get())->parent = related_nodes.at(node->parent);
+    }
   }
 
  private:
   std::vector<std::unique_ptr<Node>> nodes_;
-  // Shared with the lists that were copied from this one
+  // Copies share the index, since their nodes have the same names.
   std::shared_ptr<std::unordered_map<std::string, std::size_t>> index_by_name_ =
       std::make_shared<std::unordered_map<std::string, std::size_t>>();
 };
 
-class Model3D {
+class Model3D : public std::enable_shared_from_this<Model3D> {
  public:
   virtual ~Model3D() = default;
   Model3D(const Model3D&) = delete;
@@ -86,7 +100,8 @@ class Model3D {
   std::shared_ptr<const std::vector<std::shared_ptr<Material>>> materials;
   AnimatableNodeSet allNodes;  // all nodes of the model, the bones first
 
-  // The rendering technique for the whole model. Only the drawing code uses it.
+  // Set by the program for each instance, and only used by the drawing code: the rendering technique of the
+  // whole model, and whether it is hidden
   std::shared_ptr<IRenderEffectSelector> custom_shader;
   std::optional<ShaderParams> custom_shader_params;
   bool is_hidden = false;
@@ -96,31 +111,18 @@ class Model3D {
 
   virtual void update(double t);  // updates all nodes, each after its parent
 
-  // The first model that was created from the same file. Its other instances keep it alive.
-  std::shared_ptr<const Model3D> instance_of;
+  // Creates another instance, which shares the buffers and materials, but not the animation.
   virtual std::shared_ptr<Model3D> instance() const = 0;
+  // The model from which `instance` has created this one, and which is kept alive by it; otherwise null
+  std::shared_ptr<const Model3D> instance_of;
+
+  // Fills lists such as `allNodes`. Called once, when the model has all its nodes.
+  virtual void fillNodeSets() = 0;
 
  protected:
   explicit Model3D(const core::GameClock& clock) : allNodes(clock), clock_(clock) {}
-
-  // Maps a model's nodes to their copies
-  using NodeMap = std::unordered_map<const Node3D*, Node3D*>;
+  // Copies all nodes except bones, which have to be in `related_nodes` already.
   void initUsing(const Model3D& source, NodeMap& related_nodes);
-  // Adds the copies to `related_nodes`, which has to contain their parents.
-  template <class Node, class... More>
-  static void copyNodes(NodeList<Node>& nodes, const NodeList<Node>& source, NodeMap& related_nodes,
-                        const More&... more) {
-    nodes.initUsing(source, [&](const Node& node) {
-      auto copy = std::make_unique<Node>(more..., node);
-      related_nodes.emplace(&node, copy.get());
-      return copy;
-    });
-    for (const auto& node : source) {
-      if (!node->parent) continue;
-      Node3D* copy = related_nodes.at(node.get());
-      copy->parent = related_nodes.at(node->parent);
-    }
-  }
 
   const core::GameClock& clock_;
 };
@@ -131,6 +133,7 @@ class RigidModel3D final : public Model3D {
   explicit RigidModel3D(const core::GameClock& clock) : Model3D(clock) {}
   TriMesh3D* mesh(const std::string& name) const { return meshes.find(name); }
   Model3DPtr instance() const override;
+  void fillNodeSets() override;
 };
 
 class SkinnedModel3D final : public Model3D {
@@ -145,6 +148,7 @@ class SkinnedModel3D final : public Model3D {
 
   void update(double t) override;
   Model3DPtr instance() const override;
+  void fillNodeSets() override;
 
   // Writes 12 numbers for each bone, for shaders: the first three columns of its skinning matrix.
   void extractBoneTransforms(std::span<float> storage, std::size_t start_offset = 0) const;

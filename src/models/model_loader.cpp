@@ -227,16 +227,9 @@ void ModelLoader::closeModel() {
   for (const auto& mesh : model().meshes) mesh->vbuff = vertices;  // the skin isn't one of them
   buffers_.finalizeCommonIndexBlock();
 
-  // Animations can be bound to `allNodes`, or only to a skin's bones. Sealed lists accept no more nodes.
-  if (SkinnedModel3D* skinned = skinnedModel()) {
-    checkBoneGroups(*skinned);
-    skinned->allNodes.pushSkinnedModel(*skinned, AnimatableNodeSet::all_nodes);
-    skinned->skinnedBones.pushSkinnedModel(*skinned, AnimatableNodeSet::only_skin_bones);
-    skinned->skinnedBones.seal();
-  } else {
-    model().allNodes.pushRigidModel(model());
-  }
-  model().allNodes.seal();
+  if (const SkinnedModel3D* skinned = skinnedModel()) checkBoneGroups(*skinned);
+  model().fillNodeSets();
+  model().allNodes.seal();  // accepts no more nodes, unlike that of the model's copies
   curr_model = nullptr;
   curr_node = nullptr;
 }

@@ -13,13 +13,13 @@ void Node3D::setDefault(const XForm3D& xform) {
   default_local_tm = xform.evalMatrix();
 }
 
-void Node3D::initUsing(const Node3D& source) {
-  name = source.name;
-  name_hash = source.name_hash;
-  defined_props = source.defined_props;
-  default_xform = source.default_xform;
-  default_local_tm = source.default_local_tm;
-}
+// The copied model sets the parent, when it has copied that one, too. `update` computes `tm`.
+Node3D::Node3D(const Node3D& source)
+    : name(source.name),
+      name_hash(source.name_hash),
+      defined_props(source.defined_props),
+      default_xform(source.default_xform),
+      default_local_tm(source.default_local_tm) {}
 
 void Node3D::update(double curr_t) {
   if (is_fixated) return;  // the program has stopped the node where it is
@@ -31,7 +31,8 @@ void Node3D::update(double curr_t) {
   tm = parent ? Matrix4::Multiply(local, parent->tm) : local;
 }
 
-// Returns the pose between two samples of the controller, which are replaced when they have passed.
+// Returns the pose between two samples of the controller, which are replaced when they have passed. So a new
+// controller moves the node from the next sample on, without a jump.
 Matrix4 Node3D::interpolateSamples(double t) {
   const double interval = local_tm_interpolator_interval;
   const bool are_both_too_old = t > local_tm_sample2_time + interval;
@@ -53,7 +54,7 @@ Matrix4 Node3D::interpolateSamples(double t) {
   return Matrix4::Lerp3x4(local_tm_sample1, local_tm_sample2, factor);
 }
 
-// Only checks the diagonal, so a mere skew is ignored.
+// Whether a scale is more than a rounding error. Only checks the diagonal, so a mere skew is ignored.
 static inline bool isScaled(const Matrix4& scale) {
   for (int axis = 0; axis < 3; ++axis) {
     if (std::abs(scale.element(axis, axis) - 1) > 0.0001) return true;
@@ -76,10 +77,9 @@ Matrix4 Node3D::sampleController(double t) {
   if (!is_moved) return default_local_tm;
   if (request.out_override_tm) return *request.out_override_tm;  // one matrix replaces all parts
 
-  Matrix4 local = Quaternion3D::MakeMatrix(pose.rot);
-  if (pose.dsign < 0) local.appendScale(-1, -1, -1);  // a reflection
-  local.setTranslation(pose.pos.x, pose.pos.y, pose.pos.z);
-  if (isScaled(pose.scale)) local = Matrix4::Multiply(pose.scale, local);  // applies the scale first
+  if (!isScaled(pose.scale)) pose.scale.setIdentity();
+  pose.dsign = pose.dsign < 0 ? -1 : 1;
+  const Matrix4 local = pose.evalMatrix();
   const bool has_pivot = pivot_pos || pivot_rot;
   return has_pivot ? convertToPivotSpace(local) : local;
 }
@@ -95,8 +95,9 @@ Matrix4 Node3D::convertToPivotSpace(const Matrix4& local) const {
 
 // Meshes
 
-TriMesh3D::TriMesh3D(const core::GameClock& clock, const TriMesh3D& source)
-    : vbuff(source.vbuff),
+TriMesh3D::TriMesh3D(const TriMesh3D& source)
+    : Node3D(source),  // copies what all nodes have, such as the name and the default pose
+      vbuff(source.vbuff),
       chunks(source.chunks),
       shares_earlier_mesh(source.shares_earlier_mesh),
       custom_shader(source.custom_shader),
@@ -104,9 +105,7 @@ TriMesh3D::TriMesh3D(const core::GameClock& clock, const TriMesh3D& source)
       bs_os(source.bs_os),      // the bounding sphere,
       obb_os(source.obb_os),    // the oriented bounding box,
       aabb_os(source.aabb_os),  // and the axis-aligned one, all in the mesh's own space
-      clock_(clock) {
-  initUsing(source);  // copies what all nodes have, such as the name and the default pose
-}
+      clock_(source.clock_) {}
 
 void TriMesh3D::setVertexAnim(const VertexAnimation3D* vanim) {
   if (!vanim) {

@@ -17,21 +17,25 @@
 
 namespace models {
 
+// Its members are public, because loaders, animations and drawing code fill and read them. `update` computes
+// `local_tm` and `tm` from all others.
 class Node3D {
  public:
+  Node3D() = default;
   virtual ~Node3D() = default;
 
+  // From the file. A copy has the same, except that its parent is the copy of the parent.
   Node3D* parent = nullptr;
   std::string name;
   std::uint32_t name_hash = 0;                                        // animations find the node by this hash
   std::shared_ptr<std::map<std::string, std::string>> defined_props;  // properties from the file, or null
-  std::any user_data;
+  XForm3D default_xform;
+  Matrix4 default_local_tm = Matrix4().setIdentity();
+  void setDefault(const XForm3D& xform);  // sets both forms of the default pose
 
+  // The animation
   std::unique_ptr<INode3DController> ctrl;
-  // These parts keep the default pose.
-  bool lock_pos_anim = false, lock_rot_anim = false, lock_scale_anim = false;
-  bool is_hidden = false;   // only used by the drawing code
-  bool is_fixated = false;  // `update` doesn't move the node
+  bool lock_pos_anim = false, lock_rot_anim = false, lock_scale_anim = false;  // these keep the default
   // If one of these is set, the controller's poses are converted into the space of this pivot.
   std::optional<Vector3> pivot_pos;
   std::optional<Quaternion3D> pivot_rot;
@@ -39,22 +43,24 @@ class Node3D {
   // controller is sampled in each update.
   double local_tm_interpolator_interval = 0;
 
-  XForm3D default_xform;
-  Matrix4 default_local_tm = Matrix4().setIdentity();
-  Matrix4 local_tm = default_local_tm;  // the controller's pose, relative to the parent
-  Matrix4 tm = default_local_tm;        // the pose relative to the model
+  virtual void update(double curr_t);          // has to be called after the parent's update
+  bool is_fixated = false;                     // `update` doesn't move the node
+  Matrix4 local_tm = Matrix4().setIdentity();  // the controller's pose, relative to the parent
+  Matrix4 tm = Matrix4().setIdentity();        // the pose relative to the model
 
-  virtual void update(double curr_t);  // has to be called after the parent's update
-  void setDefault(const XForm3D& xform);
+  // Not used by the node itself
+  bool is_hidden = false;  // for the drawing code
+  std::any user_data;      // for the program
 
  protected:
-  void initUsing(const Node3D& source);  // copies name, properties and default pose; `update` computes `tm`
+  Node3D(const Node3D& source);  // for copies of a model, which have their own animation
 
  private:
   Matrix4 sampleController(double t);
   Matrix4 interpolateSamples(double t);
   Matrix4 convertToPivotSpace(const Matrix4& local) const;
 
+  // The two samples between which poses are interpolated; not valid until the first ones were taken
   bool local_tm_interval_ready = false;
   double local_tm_sample1_time = 0, local_tm_sample2_time = 0;
   Matrix4 local_tm_sample1, local_tm_sample2;
@@ -81,8 +87,7 @@ using TrianglesChunks = std::vector<std::shared_ptr<const TrianglesChunk>>;
 class TriMesh3D final : public Node3D {
  public:
   explicit TriMesh3D(const core::GameClock& clock) : clock_(clock) {}
-  // Creates a mesh that shares the buffers and triangles of the source.
-  TriMesh3D(const core::GameClock& clock, const TriMesh3D& source);
+  TriMesh3D(const TriMesh3D& source);  // shares the buffers and triangles of the source
 
   std::shared_ptr<gpu::ManagedVertexBuffer> vbuff;  // may be shared by all meshes of a file
   std::shared_ptr<TrianglesChunks> chunks = std::make_shared<TrianglesChunks>();
@@ -114,24 +119,17 @@ class TriMesh3D final : public Node3D {
 class Bone3D final : public Node3D {
  public:
   Bone3D() = default;
-  explicit Bone3D(const Bone3D& source) : Node3D() { initUsing(source), offset_tm = source.offset_tm; }
+  Bone3D(const Bone3D& source) : Node3D(source), offset_tm(source.offset_tm) {}
 
   Matrix4 offset_tm = Matrix4().setIdentity();  // from the skin's space into the bone's, in the default pose
-  Matrix4 skin_tm = offset_tm;                  // moves the skin's vertices
+  Matrix4 skin_tm = Matrix4().setIdentity();    // moves the skin's vertices; computed by `update`
   void update(double curr_t) override;
 };
 
-class Dummy3D final : public Node3D {  // marks a place in a model
- public:
-  Dummy3D() = default;
-  explicit Dummy3D(const Dummy3D& source) : Node3D() { initUsing(source); }
-};
+class Dummy3D final : public Node3D {};  // marks a place in a model
 
 class SplineCurve3D final : public Node3D {
  public:
-  SplineCurve3D() = default;
-  explicit SplineCurve3D(const SplineCurve3D& source) : Node3D(), curve_(source.curve_) { initUsing(source); }
-
   void setWithKnots(std::span<const Vector3> knots) { curve_.setWithKnots(knots); }
 
   enum Space { own_space, world_space };  // the curve's own or the model's

@@ -35,15 +35,10 @@ Quaternion3D& Quaternion3D::setFromAxisAngle(double x, double y, double z, doubl
   return unify();  // if the axis doesn't have the length 1, this also changes the angle
 }
 
-Quaternion3D& Quaternion3D::setFromEuler(double ax, double ay, double az) {
-  // Callers pass the angles in this order, whatever the parameters are called.
-  const double angle_about_y = ax;
-  const double angle_about_z = ay;
-  const double angle_about_x = az;
-
-  const Quaternion3D about_x = Quaternion3D().setFromAxisAngle(1, 0, 0, angle_about_x);
-  const Quaternion3D about_y = Quaternion3D().setFromAxisAngle(0, 1, 0, angle_about_y);
-  const Quaternion3D about_z = Quaternion3D().setFromAxisAngle(0, 0, 1, angle_about_z);
+Quaternion3D& Quaternion3D::setFromEuler(double ay, double az, double ax) {
+  const Quaternion3D about_x = Quaternion3D().setFromAxisAngle(1, 0, 0, ax);
+  const Quaternion3D about_y = Quaternion3D().setFromAxisAngle(0, 1, 0, ay);
+  const Quaternion3D about_z = Quaternion3D().setFromAxisAngle(0, 0, 1, az);
   const Quaternion3D about_x_then_y = Multiply(about_y, about_x);  // applies the second factor first
   return *this = Multiply(about_z, about_x_then_y);
 }
@@ -168,6 +163,8 @@ Matrix4 XForm3D::evalMatrix() const {
   Matrix4 rotation_and_position = Quaternion3D::MakeMatrix(rot);
   if (dsign != 1) rotation_and_position.appendScale(dsign, dsign, dsign);  // -1: a reflection
   rotation_and_position.appendTranslation(pos.x, pos.y, pos.z);
+  const bool is_scaled = scale != Matrix4().setIdentity();
+  if (!is_scaled) return rotation_and_position;
   return Matrix4::Multiply(scale, rotation_and_position);  // applies the scale first
 }
 

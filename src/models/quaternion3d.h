@@ -18,8 +18,8 @@ class Quaternion3D {
   // These change the quaternion in place. Angles are in radians.
   Quaternion3D& setIdentity() { return *this = {}; }
   Quaternion3D& setFromAxisAngle(double x, double y, double z, double angle);
-  // Rotates about X by az, then about Y by ax, then about Z by ay.
-  Quaternion3D& setFromEuler(double ax, double ay, double az);
+  // Rotates about X by ax, then about Y by ay, then about Z by az. The angle about X is the last parameter.
+  Quaternion3D& setFromEuler(double ay, double az, double ax);
   // The rotation from vec1 to vec2, which have length 1
   Quaternion3D& setFromDeltaRotation(Vector3 vec1, Vector3 vec2);
   Quaternion3D& setFromMatrix(const Matrix4& mat);  // the matrix mustn't scale
