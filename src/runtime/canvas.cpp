@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 #include "runtime/filter.h"
 
@@ -76,30 +75,6 @@ bool covers(const Frame::Quad& quad, const Frame::Box& box) {
   return left <= box.left && right >= box.right && top <= box.top && bottom >= box.bottom;
 }
 
-bool isSame(const Frame::Quad& one, const Frame::Quad& other) {
-  return std::memcmp(&one, &other, sizeof one) == 0;
-}
-
-// Whether both frames look the same.
-bool isSame(const Frame& one, const Frame& other) {
-  if (one.numQuads != other.numQuads) return false;
-  if (one.batches != other.batches || one.clips != other.clips) return false;
-  if (one.recolorings != other.recolorings) return false;
-  for (int i = 0; i < one.numQuads; ++i) {
-    if (!isSame(one.quads[i], other.quads[i])) return false;
-  }
-  return true;
-}
-
-// Returns the value's index in the list, after adding it if it is new.
-template <class Value>
-int findOrAdd(std::vector<Value>& list, const Value& value) {
-  const auto found = std::find(list.begin(), list.end(), value);
-  if (found != list.end()) return static_cast<int>(found - list.begin());
-  list.push_back(value);
-  return static_cast<int>(list.size()) - 1;
-}
-
 Rectangle grown(const Rectangle& box, double marginX, double marginY) {
   return {box.x - marginX, box.y - marginY, box.width + 2 * marginX, box.height + 2 * marginY};
 }
@@ -147,13 +122,12 @@ Canvas::Canvas(TexturePages& pages)
 bool Canvas::collect(const DisplayObject& root, const Matrix& place, int width, int height,
                      const Background* background) {
   std::swap(frame_, previousFrame_);  // the frame before the previous one is overwritten
-  frame_.clear();
-  frame_.clips.push_back({0, 0, width, height});  // has the index `Frame::wholeTarget`
+  frame_.clear(/*target=*/{0, 0, width, height});
   state_ = {.toStage = place};
   layer_ = 0;
   if (background) fillTarget(*background, width, height);
   drawFiltered(root, root.filters);
-  return !isSame(frame_, previousFrame_);
+  return !frame_.looksLike(previousFrame_);
 }
 
 // Covers the whole target with a colour or a texture, behind everything else.
@@ -215,8 +189,8 @@ void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha)
   // A single pixel looks the same whether the page is smoothed or not. So the quad uses the setting of the
   // last batch, which allows it to join that batch.
   Page page{whitePixel.page, Page::smooth};
-  if (!frame_.batches.empty()) {
-    const Page& lastPage = frame_.batches.back().page;
+  if (!frame_.batches().empty()) {
+    const Page& lastPage = frame_.batches().back().page;
     if (lastPage.name == page.name) page.sampling = lastPage.sampling;
   }
   add(quad, {.color = color, .alpha = alpha, .page = page});
@@ -243,7 +217,7 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
 
   // If the picture hides everything that was drawn before, that needn't be drawn at all.
   const bool hidesAllBefore =
-      picture.isOpaque && alpha == 1 && isDrawnPlainly() && covers(quad, frame_.clips[Frame::wholeTarget]);
+      picture.isOpaque && alpha == 1 && isDrawnPlainly() && covers(quad, frame_.clip(Frame::wholeTarget));
   if (hidesAllBefore) frame_.removeQuads();
   const Page page{picture.page, smoothing ? Page::smooth : Page::sharp};
   add(quad, {.color = color, .alpha = alpha, .page = page, .isOpaque = hidesAllBefore});
@@ -269,7 +243,7 @@ void Canvas::clip(const Rectangle& box) { setClip(state_.toStage.boundsOf(box), 
 
 // Clips what is drawn from now on to a box of the stage, and to the outer clip.
 void Canvas::setClip(const Rectangle& box, int outerClip) {
-  const Frame::Box limits = frame_.clips[outerClip];
+  const Frame::Box limits = frame_.clip(outerClip);
   const auto rounded = [](double edge, int least, int most) {
     const double limited = std::clamp<double>(edge, least, most);
     return static_cast<int>(std::lround(limited));
@@ -279,7 +253,7 @@ void Canvas::setClip(const Rectangle& box, int outerClip) {
   clip.top = rounded(box.y, limits.top, limits.bottom);
   clip.right = rounded(box.right(), clip.left, limits.right);
   clip.bottom = rounded(box.bottom(), clip.top, limits.bottom);
-  state_.clip = findOrAdd(frame_.clips, clip);
+  state_.clip = frame_.findOrAdd(clip);
 }
 
 // Filters
@@ -315,9 +289,9 @@ void Canvas::drawRecolored(const DisplayObject& child, const ColorFilter& filter
 void Canvas::recolor(const Recoloring& first) {
   constexpr Color nothing{0, 0, 0};
   Recoloring following{/*factor=*/state_.color, /*added=*/nothing};
-  if (state_.isRecolored()) following = following.followedBy(frame_.recolorings[state_.recoloring]);
+  if (state_.isRecolored()) following = following.followedBy(frame_.recolorings()[state_.recoloring]);
   state_.color = {};  // white, since the recolouring contains its factors now
-  state_.recoloring = findOrAdd(frame_.recolorings, first.followedBy(following));
+  state_.recoloring = frame_.findOrAdd(first.followedBy(following));
 }
 
 // Clears the layer inside the box, and calls `drawContent` to draw into it. The rest of the layer may still
@@ -330,8 +304,7 @@ void Canvas::drawInLayer(int layer, const Rectangle& box, auto drawContent) {
   state_ = {.toStage = outerState.toStage};
   setClip(box, /*outerClip=*/Frame::wholeTarget);
   layer_ = layer;
-  // A batch without quads tells the renderer to clear the layer.
-  frame_.beginBatch({.layer = layer, .clip = state_.clip});
+  frame_.beginBatch({.layer = layer, .clip = state_.clip, .effect = {.kind = Effect::clear}});
   drawContent();
 
   layer_ = outerLayer;
@@ -342,13 +315,13 @@ void Canvas::drawInLayer(int layer, const Rectangle& box, auto drawContent) {
 bool Canvas::drawFilterInput(const DisplayObject& child, Filters filters, int layer, const Rectangle& box) {
   const Frame::End endBefore = frame_.end();
   const auto drawChild = [&] {
-    const Frame::Box& clip = frame_.clips[state_.clip];  // the part of `box` that is on the stage
+    const Frame::Box& clip = frame_.clip(state_.clip);  // the part of `box` that is on the stage
     const bool isOnStage = clip.left < clip.right && clip.top < clip.bottom;
     if (isOnStage) drawFiltered(child, filters);
   };
   drawInLayer(layer, box, drawChild);
 
-  const bool hasContent = frame_.numQuads > endBefore.numQuads;
+  const bool hasContent = frame_.numQuads() > endBefore.numQuads;
   if (!hasContent) frame_.removeAfter(endBefore);  // also removes the batch that clears the layer
   return hasContent;
 }
@@ -430,7 +403,7 @@ void Canvas::drawGlow(const Glow& glow, int blurredLayer, const Rectangle& blurB
 
 // Adds a quad, which is already in its place on the stage, with the current object's looks.
 void Canvas::add(Quad quad, const Paint& paint) {
-  if (!isFinite(quad) || isOutside(quad, frame_.clips[state_.clip])) return;
+  if (!isFinite(quad) || isOutside(quad, frame_.clip(state_.clip))) return;
   setColors(quad, paint.color, paint.alpha * state_.alpha);
   addToBatch(quad, {.layer = layer_,
                     .blend = paint.isOpaque ? Batch::opaque : blendFor(state_.blendMode),
@@ -445,9 +418,9 @@ void Canvas::add(Quad quad, const Paint& paint) {
 // batch accepts several in a row until their total area is too large.
 void Canvas::addToBatch(const Quad& quad, const Batch& batch) {
   constexpr double largestPlainArea = 200 * 200;  // in pixels
-  bool joinsLastBatch = !frame_.batches.empty() && frame_.batches.back().acceptsQuadsOf(batch);
+  bool joinsLastBatch = !frame_.batches().empty() && frame_.batches().back().acceptsQuadsOf(batch);
   const bool isPlainInRecolored =
-      joinsLastBatch && !batch.isRecolored() && frame_.batches.back().isRecolored();
+      joinsLastBatch && !batch.isRecolored() && frame_.batches().back().isRecolored();
   if (isPlainInRecolored) {
     plainAreaInARow_ += parallelogramArea(quad);
     joinsLastBatch = plainAreaInARow_ < largestPlainArea;
@@ -461,23 +434,19 @@ void Canvas::addToBatch(const Quad& quad, const Batch& batch) {
 // Sets the quad's colour to the current object's colour, multiplied by `color`. Like the colours of the
 // pages, it is premultiplied.
 void Canvas::setColors(Quad& quad, Color color, float alpha) const {
-  float quadAlpha = alpha;
-  int recoloring = state_.recoloringNumber();
-  if (state_.blendMode == BlendMode::add) {
-    // Additive quads get alpha 0, so that they don't cover the background to which they are added.
-    // Recolouring still needs the real alpha. So its number is negative, which makes the shader set alpha to
-    // 0 afterwards.
-    if (!state_.isRecolored()) quadAlpha = 0;
-    recoloring = -recoloring;
-  }
-
+  // Additive quads get alpha 0, so that they don't cover the background to which they are added. Recolouring
+  // still needs the real alpha, so the shader sets it to 0 afterwards.
+  const bool isAdditive = state_.blendMode == BlendMode::add;
+  const bool losesAlpha = isAdditive && state_.isRecolored();
+  const float quadAlpha = isAdditive && !losesAlpha ? 0 : alpha;
   const Color product = state_.color * color;
   for (Frame::Corner& corner : quad) {
     corner.red = product.red * alpha;
     corner.green = product.green * alpha;
     corner.blue = product.blue * alpha;
     corner.alpha = quadAlpha;
-    corner.recoloring = recoloring;
+    corner.recoloring = state_.recoloringNumber();
+    corner.losesAlpha = losesAlpha;
   }
 }
 

@@ -69,7 +69,10 @@ class Canvas {
     bool isRecolored() const { return recoloring >= 0; }
     // For each batch, the shader takes one block of the list. Numbers in a block are counted from 1; 0: none.
     int recoloringBlock() const { return isRecolored() ? recoloring / Frame::recoloringsPerBlock : -1; }
-    int recoloringNumber() const { return isRecolored() ? recoloring % Frame::recoloringsPerBlock + 1 : 0; }
+    std::int16_t recoloringNumber() const {
+      if (!isRecolored()) return 0;
+      return static_cast<std::int16_t>(recoloring % Frame::recoloringsPerBlock + 1);
+    }
   };
   struct Paint {  // how a quad is drawn
     Color color = {};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace runtime {
 
@@ -39,78 +40,87 @@ bool Frame::Batch::acceptsQuadsOf(const Batch& next) const {
   return !next.isRecolored() || next.recoloringBlock == recoloringBlock;
 }
 
-void Frame::clear() {
-  removeQuads();
-  recolorings.clear();
-  clips.clear();
-}
+// Building a frame
 
-void Frame::removeQuads() {
-  numQuads = 0;
-  batches.clear();
+void Frame::clear(const Box& target) {
+  removeQuads();
+  recolorings_.clear();
+  clips_.assign(1, target);  // its index is `wholeTarget`
 }
 
 void Frame::startLike(const Frame& other) {
-  clear();
-  recolorings = other.recolorings;
-  clips = other.clips;
+  removeQuads();
+  recolorings_ = other.recolorings_;
+  clips_ = other.clips_;
+}
+
+// Returns the value's index in the list, after adding it if it is new.
+template <class Value>
+static int indexInList(std::vector<Value>& list, const Value& value) {
+  const auto found = std::ranges::find(list, value);
+  const auto index = static_cast<int>(found - list.begin());
+  if (found == list.end()) list.push_back(value);
+  return index;
+}
+
+int Frame::findOrAdd(const Box& clip) { return indexInList(clips_, clip); }
+
+int Frame::findOrAdd(const Recoloring& recoloring) { return indexInList(recolorings_, recoloring); }
+
+void Frame::beginBatch(Batch batch) {
+  batch.firstQuad = numQuads();
+  batch.numQuads = 0;
+  batches_.push_back(batch);
+}
+
+void Frame::add(const Quad& quad) {
+  quads_.push_back(quad);
+  batchIndices_.push_back(static_cast<int>(batches_.size()) - 1);  // the last batch
+  ++batches_.back().numQuads;
 }
 
 void Frame::addToBatchLike(const Batch& like, const Quad& quad) {
-  // A batch that clears its layer must stay without quads.
-  const bool fitsLastBatch =
-      !batches.empty() && !batches.back().clearsLayer() && batches.back().acceptsQuadsOf(like);
+  const bool fitsLastBatch = !batches_.empty() && batches_.back().acceptsQuadsOf(like);
   if (!fitsLastBatch) beginBatch(like);
   add(quad);
 }
 
-void Frame::removeAfter(const End& end) {
-  numQuads = end.numQuads;
-  batches.resize(end.numBatches);
+void Frame::append(const Frame& other, const Batch& batch) {
+  if (batch.effect.kind == Effect::clear) beginBatch(batch);  // has no quads
+  for (int i = batch.firstQuad; i < batch.endQuad(); ++i) addToBatchLike(batch, other.quads_[i]);
 }
 
 void Frame::appendQuads(const Frame& other, int first, int end) {
-  for (const Batch& batch : other.batches) {
-    if (batch.clearsLayer()) {
+  for (const Batch& batch : other.batches_) {
+    if (batch.effect.kind == Effect::clear) {
       // Such a batch has no quads of its own. Its `firstQuad` is the first quad of the next batch.
       const bool isInRange = first <= batch.firstQuad && batch.firstQuad < end;
       if (isInRange) beginBatch(batch);
       continue;
     }
 
-    const int endOfBatch = batch.firstQuad + batch.numQuads;
     const int firstCopied = std::max(first, batch.firstQuad);
-    const int endCopied = std::min(end, endOfBatch);
-    for (int i = firstCopied; i < endCopied; ++i) addToBatchLike(batch, other.quads[i]);
+    const int endCopied = std::min(end, batch.endQuad());
+    for (int i = firstCopied; i < endCopied; ++i) addToBatchLike(batch, other.quads_[i]);
   }
 }
 
-void Frame::beginBatch(Batch batch) {
-  batch.firstQuad = numQuads;
-  batch.numQuads = 0;
-  batches.push_back(batch);
+void Frame::removeAfter(const End& end) {
+  quads_.resize(end.numQuads);
+  batchIndices_.resize(end.numQuads);
+  batches_.resize(end.numBatches);
 }
 
-void Frame::add(const Quad& quad) {
-  const bool isFull = numQuads == static_cast<int>(quads.size());
-  if (isFull) {
-    quads.resize(std::max<std::size_t>(256, 2 * quads.size()));
-    owners.resize(quads.size());
-  }
-  quads[numQuads] = quad;
-  owners[numQuads] = static_cast<int>(batches.size()) - 1;  // index of the last batch
-  ++numQuads;
-  ++batches.back().numQuads;
-}
+// Reading it
 
 Frame::Box Frame::boundsOf(int quad) const {
-  const auto& [topLeft, topRight, bottomLeft, bottomRight] = quads[quad];  // maybe rotated or mirrored
+  const auto& [topLeft, topRight, bottomLeft, bottomRight] = quads_[quad];  // maybe rotated or mirrored
   const float left = std::min({topLeft.x, topRight.x, bottomLeft.x, bottomRight.x});
   const float top = std::min({topLeft.y, topRight.y, bottomLeft.y, bottomRight.y});
   const float right = std::max({topLeft.x, topRight.x, bottomLeft.x, bottomRight.x});
   const float bottom = std::max({topLeft.y, topRight.y, bottomLeft.y, bottomRight.y});
 
-  const Box& clip = clips[batchOf(quad).clip];
+  const Box& clip = clipOf(batchOf(quad));
   const auto limited = [](float edge, int least, int most) {
     return static_cast<int>(std::clamp(edge, float(least), float(most)));
   };
@@ -122,12 +132,19 @@ Frame::Box Frame::boundsOf(int quad) const {
 
 std::span<const Recoloring> Frame::recoloringsOf(const Batch& batch) const {
   if (!batch.isRecolored()) return {};
-  const std::span<const Recoloring> all(recolorings);
+  const std::span<const Recoloring> all(recolorings_);
   const std::size_t first = static_cast<std::size_t>(batch.recoloringBlock) * recoloringsPerBlock;
   const std::size_t numUntilEnd = all.size() - first;
   // The last block may be shorter.
   const std::size_t count = std::min<std::size_t>(recoloringsPerBlock, numUntilEnd);
   return all.subspan(first, count);
+}
+
+bool Frame::looksLike(const Frame& other) const {
+  if (numQuads() != other.numQuads()) return false;
+  if (batches_ != other.batches_ || clips_ != other.clips_) return false;
+  if (recolorings_ != other.recolorings_) return false;
+  return quads_.empty() || std::memcmp(quads_.data(), other.quads_.data(), quads_.size() * sizeof(Quad)) == 0;
 }
 
 }  // namespace runtime

@@ -21,38 +21,38 @@ static int numQuadsToSkip(Matches matches) {
 // Whether both frames have these quads, and draw them alike.
 static inline bool hasSameQuad(const Frame& newFrame, int newIndex, const Frame& oldFrame, int oldIndex,
                                bool hasSameRecolorings) {
-  if (newIndex >= newFrame.numQuads || oldIndex >= oldFrame.numQuads) return false;
-  const Frame::Quad& newQuad = newFrame.quads[newIndex];
-  const Frame::Quad& oldQuad = oldFrame.quads[oldIndex];
+  if (newIndex >= newFrame.numQuads() || oldIndex >= oldFrame.numQuads()) return false;
+  const Frame::Quad& newQuad = newFrame.quads()[newIndex];
+  const Frame::Quad& oldQuad = oldFrame.quads()[oldIndex];
   if (newQuad[0].x != oldQuad[0].x) return false;  // faster than comparing all numbers, and mostly enough
   if (std::memcmp(&newQuad, &oldQuad, sizeof newQuad) != 0) return false;
 
   const Frame::Batch& newBatch = newFrame.batchOf(newIndex);
   const Frame::Batch& oldBatch = oldFrame.batchOf(oldIndex);
   if (!newBatch.drawsLike(oldBatch)) return false;
-  if (newFrame.clips[newBatch.clip] != oldFrame.clips[oldBatch.clip]) return false;
+  if (newFrame.clipOf(newBatch) != oldFrame.clipOf(oldBatch)) return false;
   return !newBatch.isRecolored() || hasSameRecolorings;
 }
 
 // Compares the quads of both frames in their order. Where they differ, it looks for the quads that were added
 // to the new frame or removed from the old one, and skips them.
 void FrameChanges::find(const Frame& oldFrame, const Frame& newFrame) {
-  this->oldFrame = &oldFrame;
-  this->newFrame = &newFrame;
+  oldFrame_ = &oldFrame;
+  newFrame_ = &newFrame;
   // All quads count as removed (-1) or new until the loop below finds them in the other frame.
-  newIndexOfOld.assign(oldFrame.quads.size(), -1);
-  isNew.assign(newFrame.quads.size(), true);
+  newIndices_.assign(oldFrame.numQuads(), -1);
+  isNew_.assign(newFrame.numQuads(), true);
 
-  const bool hasSameRecolorings = newFrame.recolorings == oldFrame.recolorings;
+  const bool hasSameRecolorings = newFrame.recolorings() == oldFrame.recolorings();
   const auto isSame = [&](int newIndex, int oldIndex) {
     return hasSameQuad(newFrame, newIndex, oldFrame, oldIndex, hasSameRecolorings);
   };
   int newIndex = 0;
   int oldIndex = 0;
-  while (newIndex < newFrame.numQuads && oldIndex < oldFrame.numQuads) {
+  while (newIndex < newFrame.numQuads() && oldIndex < oldFrame.numQuads()) {
     if (isSame(newIndex, oldIndex)) {
-      isNew[newIndex] = false;
-      newIndexOfOld[oldIndex] = newIndex;
+      isNew_[newIndex] = false;
+      newIndices_[oldIndex] = newIndex;
       ++newIndex;
       ++oldIndex;
       continue;
@@ -75,9 +75,8 @@ void FrameChanges::find(const Frame& oldFrame, const Frame& newFrame) {
 }
 
 bool FrameChanges::isMostlyNew() const {
-  const auto endOfQuads = isNew.begin() + newFrame->numQuads;  // the rest is unused, as in `Frame::quads`
-  const auto numNew = std::count(isNew.begin(), endOfQuads, true);
-  return numNew > newFrame->numQuads * 9L / 10;
+  const auto numNew = std::ranges::count(isNew_, true);
+  return numNew > std::ssize(isNew_) * 9 / 10;
 }
 
 }  // namespace runtime

@@ -7,15 +7,23 @@
 
 namespace runtime {
 
-struct FrameChanges {
-  // Compares two frames, and sets the members below. Both frames must exist as long as this object is used.
+class FrameChanges {
+ public:
+  // Compares two frames. Both must exist as long as the functions below are used.
   void find(const Frame& oldFrame, const Frame& newFrame);
-  bool isMostlyNew() const;  // whether over 90% of the quads are new
 
-  const Frame *oldFrame = nullptr, *newFrame = nullptr;
-  // For each quad of the old frame, its index in the new frame, or -1 if it was removed. Ascending.
-  std::vector<int> newIndexOfOld;
-  std::vector<char> isNew;  // for each quad of the new frame, whether it is missing in the old one
+  const Frame& oldFrame() const { return *oldFrame_; }
+  const Frame& newFrame() const { return *newFrame_; }
+  bool isNew(int newQuad) const { return isNew_[newQuad]; }  // whether it is missing in the old frame
+  bool isRemoved(int oldQuad) const { return newIndexOf(oldQuad) < 0; }
+  // The quad's index in the new frame, or -1 if it was removed. Quads never change their order.
+  int newIndexOf(int oldQuad) const { return newIndices_[oldQuad]; }
+  bool isMostlyNew() const;  // whether over 90% of the new frame's quads are new
+
+ private:
+  const Frame *oldFrame_ = nullptr, *newFrame_ = nullptr;
+  std::vector<int> newIndices_;  // for each quad of the old frame
+  std::vector<char> isNew_;      // for each quad of the new frame
 };
 
 }  // namespace runtime

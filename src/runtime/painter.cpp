@@ -16,11 +16,11 @@ uniform vec4 view;  // maps pixels of the stage to the target: factors (x, y), t
 layout(location = 0) in vec2 place;
 layout(location = 1) in vec2 cornerOnPage;
 layout(location = 2) in vec4 cornerColor;
-layout(location = 3) in int cornerRecoloring;
+layout(location = 3) in ivec2 cornerRecoloring;
 out vec2 onPage;
 out vec2 onLayer;
 centroid out vec4 color;  // centroid keeps drivers from packing it with other outputs, which some mix up
-flat out int recoloring;
+flat out ivec2 recoloring;  // its number in `recolorings`, and whether the pixel loses its alpha
 
 void main() {
   gl_Position = vec4(place * view.xy + view.zw, 0.0, 1.0);
@@ -48,17 +48,18 @@ void main() { pixel = color * texture(page, onPage); }
 const std::string effectHead =
     fragmentHead + "uniform vec4 recolorings[3 * " + std::to_string(Frame::recoloringsPerBlock) + R"(];
 uniform sampler2D layer;
-flat in int recoloring;
+flat in ivec2 recoloring;  // see the vertex shader
 
 vec4 recolored(vec4 from) {
-  if (recoloring == 0) return from;
-  int row = 3 * (abs(recoloring) - 1);  // the first one; the numbers of recolourings begin at 1
+  int number = recoloring.x;
+  if (number == 0) return from;
+  int row = 3 * (number - 1);  // the first one; the numbers of recolourings begin at 1
   float red = dot(recolorings[row], from);
   float green = dot(recolorings[row + 1], from);
   float blue = dot(recolorings[row + 2], from);
   vec3 to = clamp(vec3(red, green, blue), 0.0, from.a);
-  bool isAdditive = recoloring < 0;
-  return vec4(to, isAdditive ? 0.0 : from.a);
+  bool losesAlpha = recoloring.y == 1;
+  return vec4(to, losesAlpha ? 0.0 : from.a);
 }
 )";
 
@@ -151,7 +152,7 @@ Painter::Painter() {
   setUpInput(/*location=*/2, /*count=*/4, offsetof(Corner, red));  // red, green, blue and alpha
   constexpr unsigned recoloringLocation = 3;
   glEnableVertexAttribArray(recoloringLocation);
-  glVertexAttribIPointer(recoloringLocation, /*count=*/1, GL_INT, sizeof(Corner),
+  glVertexAttribIPointer(recoloringLocation, /*count=*/2, GL_SHORT, sizeof(Corner),  // and losesAlpha
                          reinterpret_cast<const void*>(offsetof(Corner, recoloring)));
 
   glGenSamplers(2, samplers_);
@@ -184,14 +185,14 @@ void Painter::clear(Layers& layers, int layer, const Frame::Box& box) {
 void Painter::paint(const Frame& frame, Layers& layers, int resultLayer) {
   upload(frame);
   int boundLayer = -1;
-  for (const Frame::Batch& batch : frame.batches) {
+  for (const Frame::Batch& batch : frame.batches()) {
     const int layer = batch.isFilterInput() ? batch.layer : resultLayer;
     if (layer != boundLayer) {
       glBindFramebuffer(GL_FRAMEBUFFER, layers.findOrMake(layer).frameBuffer);
       boundLayer = layer;
     }
-    limitDrawingTo(frame.clips[batch.clip]);
-    if (batch.clearsLayer()) {
+    limitDrawingTo(frame.clipOf(batch));
+    if (batch.effect.kind == Frame::Effect::clear) {
       glClear(GL_COLOR_BUFFER_BIT);
     } else {
       paint(batch, frame.recoloringsOf(batch), layers);
@@ -202,11 +203,11 @@ void Painter::paint(const Frame& frame, Layers& layers, int resultLayer) {
 
 // Copies the frame's quads to the graphics memory.
 void Painter::upload(const Frame& frame) {
-  const std::size_t numQuads = frame.numQuads;
+  const std::size_t numQuads = frame.quads().size();
   glBindVertexArray(vertexArray_);
   if (numIndexedQuads_ < numQuads) enlargeIndexBuffer(2 * numQuads);  // rarely needed again
   glBindBuffer(GL_ARRAY_BUFFER, cornerBuffer_);
-  glBufferData(GL_ARRAY_BUFFER, numQuads * sizeof(Frame::Quad), frame.quads.data(), GL_STREAM_DRAW);
+  glBufferData(GL_ARRAY_BUFFER, numQuads * sizeof(Frame::Quad), frame.quads().data(), GL_STREAM_DRAW);
 }
 
 // The corners of a quad's two triangles, as indices in the list of all corners.

@@ -23,8 +23,8 @@ Frame::Box intersection(const Frame::Box& one, const Frame::Box& other) {
           .bottom = std::min(one.bottom, other.bottom)};
 }
 
-// The part of an axis-aligned quad that is in the box.
-Frame::Quad partOf(const Frame::Quad& quad, const Frame::Box& box) {
+// Cuts off what is outside the box. The quad must be axis-aligned.
+Frame::Quad cutTo(const Frame::Box& box, const Frame::Quad& quad) {
   const Frame::Corner& topLeft = quad[0];
   const Frame::Corner& bottomRight = quad[3];
   Frame::Quad part = quad;
@@ -40,131 +40,115 @@ Frame::Quad partOf(const Frame::Quad& quad, const Frame::Box& box) {
   return part;
 }
 
-// The batches of a filter first draw its input, and then its result. Returns the index of the first batch
-// after them.
-std::size_t endOfFilter(const std::vector<Frame::Batch>& batches, std::size_t firstBatch) {
-  std::size_t i = firstBatch;
-  while (i < batches.size() && batches[i].isFilterInput()) ++i;
-  while (i < batches.size() && batches[i].isFilterResult()) ++i;
-  return i;
+// Divides the frame into groups of batches that depend on each other, and calls `handle` with the first batch
+// of each group and the one after its last. The batches of a filter are a group: first those that draw its
+// input, which isn't visible itself, and then those that draw the result. Any other batch is alone.
+template <class Handle>
+void forEachGroup(const Frame& frame, Handle handle) {
+  const std::vector<Frame::Batch>& batches = frame.batches();
+  std::size_t first = 0;
+  while (first < batches.size()) {
+    std::size_t end = first;
+    while (end < batches.size() && batches[end].isFilterInput()) ++end;
+    while (end < batches.size() && batches[end].isFilterResult()) ++end;
+    const bool isFilter = end > first;
+    if (!isFilter) ++end;
+    handle(first, end);
+    first = end;
+  }
 }
 
 }  // namespace
 
-const Frame& Patches::changedParts(const FrameChanges& changes, const Frame& wholeFrame) {
+const Frame* Patches::find(const FrameChanges& changes, const Frame& wholeFrame) {
   markChanges(changes);
   const bool isMostlyChanged = changedCells_.numMarked() > changedCells_.numCells() * 3 / 4;
-  if (isMostlyChanged) return wholeFrame;
+  if (isMostlyChanged) return nullptr;
 
-  collectParts(wholeFrame);  // into `parts_`
+  redrawn_.startLike(wholeFrame);
+  forEachGroup(wholeFrame, [&](std::size_t firstBatch, std::size_t endBatch) {
+    redrawGroup(wholeFrame, firstBatch, endBatch);
+  });
   // Redrawing only some boxes takes more batches, because a rotated quad needs one for each box. As a rough
   // limit, the extra batches may take as long as drawing every cell once.
   constexpr int cellsPerBatch = 40;  // starting a batch takes a driver as long as drawing this many cells
-  const auto numExtraBatches = std::ssize(parts_.batches) - std::ssize(wholeFrame.batches);
+  const auto numExtraBatches = std::ssize(redrawn_.batches()) - std::ssize(wholeFrame.batches());
   const bool isWholeFrameFaster = numExtraBatches > changedCells_.numCells() / cellsPerBatch;
-  return isWholeFrameFaster ? wholeFrame : parts_;
+  return isWholeFrameFaster ? nullptr : &redrawn_;
 }
 
 // Marks the cells where a quad of the last frame was removed, or the new frame has a new one.
 void Patches::markChanges(const FrameChanges& changes) {
-  const Frame::Box& target = changes.newFrame->clips[Frame::wholeTarget];  // the box of the whole stage
-  changedCells_.clear(target.right, target.bottom);
-  const auto isRemoved = [&](int oldQuad) { return changes.newIndexOfOld[oldQuad] < 0; };
-  const auto isNew = [&](int newQuad) { return changes.isNew[newQuad]; };
-  markQuads(*changes.oldFrame, isRemoved);
-  markQuads(*changes.newFrame, isNew);
+  const Frame::Box& stage = changes.newFrame().clip(Frame::wholeTarget);
+  changedCells_.clear(stage.right, stage.bottom);
+  markQuads(changes.oldFrame(), [&](int quad) { return changes.isRemoved(quad); });
+  markQuads(changes.newFrame(), [&](int quad) { return changes.isNew(quad); });
   changedCells_.findBoxes();
 }
 
-// Marks the cells of all quads that differ. Each filter has two groups of quads: first its input, which isn't
-// visible itself, and then its result. If any quad of the input differs, the whole result is marked.
+// Marks the cells of all visible quads that differ. If any quad of a filter's input differs, its whole result
+// is marked.
 template <class Differs>
 void Patches::markQuads(const Frame& frame, Differs differs) {
-  bool inputDiffers = false;  // whether the input of the latest filter differs
-  for (int i = 0; i < frame.numQuads; ++i) {
-    const Frame::Batch& batch = frame.batchOf(i);
-    if (batch.isFilterInput()) {
-      const bool isFirstOfFilter = i == 0 || !frame.batchOf(i - 1).isFilterInput();
-      if (isFirstOfFilter) inputDiffers = false;  // forgets the previous filter
-      if (differs(i)) inputDiffers = true;
-    } else {
-      const bool showsChangedInput = inputDiffers && batch.isFilterResult();
-      if (showsChangedInput || differs(i)) changedCells_.mark(frame.boundsOf(i));
+  forEachGroup(frame, [&](std::size_t firstBatch, std::size_t endBatch) {
+    bool inputDiffers = false;
+    for (std::size_t i = firstBatch; i < endBatch; ++i) {
+      const Frame::Batch& batch = frame.batches()[i];
+      for (int quad = batch.firstQuad; quad < batch.endQuad(); ++quad) {
+        if (!inputDiffers && !differs(quad)) continue;
+        if (batch.isFilterInput()) {
+          inputDiffers = true;
+        } else {
+          changedCells_.mark(frame.boundsOf(quad));
+        }
+      }
     }
-  }
+  });
 }
 
-// Collects the quads and parts of quads that are in marked cells, in `parts_`.
-void Patches::collectParts(const Frame& wholeFrame) {
-  parts_.startLike(wholeFrame);
-  const std::vector<Frame::Batch>& batches = wholeFrame.batches;
-  std::size_t i = 0;
-  while (i < batches.size()) {
-    const bool beginsFilter = batches[i].isFilterInput() || batches[i].isFilterResult();
-    if (beginsFilter) {
-      const std::size_t end = endOfFilter(batches, i);
-      addFilter(wholeFrame, i, end);
-      i = end;
-    } else {
-      addParts(wholeFrame, batches[i]);
-      ++i;
-    }
-  }
-}
-
-// Adds the batches of one filter, from `firstBatch` up to `endBatch`, unless no part of its result must be
-// redrawn.
-void Patches::addFilter(const Frame& wholeFrame, std::size_t firstBatch, std::size_t endBatch) {
-  const Frame::End endBefore = parts_.end();
-  bool isResultRedrawn = false;
+// Adds what the group draws in marked cells.
+void Patches::redrawGroup(const Frame& wholeFrame, std::size_t firstBatch, std::size_t endBatch) {
+  const Frame::End endBefore = redrawn_.end();
+  bool isVisible = false;
   for (std::size_t i = firstBatch; i < endBatch; ++i) {
-    const Frame::Batch& batch = wholeFrame.batches[i];
-    const int numQuadsBeforeBatch = parts_.numQuads;
-    addParts(wholeFrame, batch);
-    const bool hasParts = parts_.numQuads > numQuadsBeforeBatch;
-    if (hasParts && batch.isFilterResult()) isResultRedrawn = true;
-  }
-  if (!isResultRedrawn) parts_.removeAfter(endBefore);  // the input isn't needed, either
-}
-
-// Adds the batch's quads to `parts_`, as far as they are in marked cells.
-void Patches::addParts(const Frame& wholeFrame, const Frame::Batch& batch) {
-  if (batch.clearsLayer()) {  // has no quads, but must be there before the quads of the next batches
-    parts_.beginBatch(batch);
-    return;
-  }
-
-  const int endQuad = batch.firstQuad + batch.numQuads;
-  for (int i = batch.firstQuad; i < endQuad; ++i) {
-    // A filter needs all of its input, since it also reads around the pixels that it draws.
-    if (batch.isFilterInput() || changedCells_.contain(wholeFrame.boundsOf(i))) {
-      parts_.addToBatchLike(batch, wholeFrame.quads[i]);
-    } else {
-      addMarkedParts(wholeFrame, i, batch);
-    }
-  }
-}
-
-// Adds the parts of the quad that are in marked cells.
-void Patches::addMarkedParts(const Frame& wholeFrame, int quadIndex, const Frame::Batch& batch) {
-  const Frame::Quad& quad = wholeFrame.quads[quadIndex];
-  const Frame::Box bounds = wholeFrame.boundsOf(quadIndex);
-  for (const Frame::Box& box : changedCells_.boxes()) {
-    if (!overlap(bounds, box)) continue;
-    if (isAxisAligned(quad)) {
-      parts_.addToBatchLike(batch, partOf(quad, box));
+    const Frame::Batch& batch = wholeFrame.batches()[i];
+    if (batch.isFilterInput()) {
+      // A filter needs all of its input, since it also reads around the pixels that it draws.
+      redrawn_.append(wholeFrame, batch);
       continue;
     }
-
-    // A rotated quad can't be cut, but it can be clipped. For this, `parts_` gets a new clip, after those
-    // of the whole frame.
-    const Frame::Box& oldClip = wholeFrame.clips[batch.clip];
-    const auto indexOfNewClip = static_cast<int>(parts_.clips.size());
-    parts_.clips.push_back(intersection(box, oldClip));
-    Frame::Batch clippedBatch = batch;
-    clippedBatch.clip = indexOfNewClip;
-    parts_.addToBatchLike(clippedBatch, quad);
+    const int numQuadsBefore = redrawn_.numQuads();
+    redrawMarkedCells(wholeFrame, batch);
+    if (redrawn_.numQuads() > numQuadsBefore) isVisible = true;
   }
+  if (!isVisible) redrawn_.removeAfter(endBefore);  // the input isn't needed, either
+}
+
+// Adds the batch's quads as far as they are in marked cells.
+void Patches::redrawMarkedCells(const Frame& wholeFrame, const Frame::Batch& batch) {
+  for (int i = batch.firstQuad; i < batch.endQuad(); ++i) {
+    const Frame::Quad& quad = wholeFrame.quads()[i];
+    const Frame::Box bounds = wholeFrame.boundsOf(i);
+    if (changedCells_.contain(bounds)) {
+      redrawn_.addToBatchLike(batch, quad);
+      continue;
+    }
+    for (const Frame::Box& cells : changedCells_.boxes()) {
+      if (overlap(bounds, cells)) redrawCut(quad, batch, cells);
+    }
+  }
+}
+
+// Adds the part of the quad that is in these cells.
+void Patches::redrawCut(const Frame::Quad& quad, const Frame::Batch& batch, const Frame::Box& cells) {
+  if (isAxisAligned(quad)) {
+    redrawn_.addToBatchLike(batch, cutTo(cells, quad));
+    return;
+  }
+  // A rotated quad can't be cut, but it can be clipped.
+  Frame::Batch clippedBatch = batch;
+  clippedBatch.clip = redrawn_.findOrAdd(intersection(cells, redrawn_.clipOf(batch)));
+  redrawn_.addToBatchLike(clippedBatch, quad);
 }
 
 }  // namespace runtime

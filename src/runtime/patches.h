@@ -6,23 +6,24 @@
 
 namespace runtime {
 
+// Marks the cells of the stage whose content has changed. Then collects everything that is drawn there: quads
+// that cross the edge of the marked cells are cut or clipped.
 class Patches {
  public:
-  // Returns what must be drawn to turn the last frame into the new one, or all of `wholeFrame` if that is as
-  // fast. `wholeFrame` looks like the new frame, but may have fewer quads, see StillPictures.
-  const Frame& changedParts(const FrameChanges& changes, const Frame& wholeFrame);
+  // Returns what must be drawn to turn the last frame into the new one, or null if it is as fast to draw all
+  // of `wholeFrame`. That frame looks like the new one, but may have fewer quads, see StillPictures.
+  const Frame* find(const FrameChanges& changes, const Frame& wholeFrame);
 
  private:
   void markChanges(const FrameChanges& changes);
   template <class Differs>
   void markQuads(const Frame& frame, Differs differs);
-  void collectParts(const Frame& wholeFrame);
-  void addFilter(const Frame& wholeFrame, std::size_t firstBatch, std::size_t endBatch);
-  void addParts(const Frame& wholeFrame, const Frame::Batch& batch);
-  void addMarkedParts(const Frame& wholeFrame, int quad, const Frame::Batch& batch);
+  void redrawGroup(const Frame& wholeFrame, std::size_t firstBatch, std::size_t endBatch);
+  void redrawMarkedCells(const Frame& wholeFrame, const Frame::Batch& batch);
+  void redrawCut(const Frame::Quad& quad, const Frame::Batch& batch, const Frame::Box& cells);
 
   MarkedCells changedCells_;
-  Frame parts_;  // what must be redrawn
+  Frame redrawn_;  // the result of `find`
 };
 
 }  // namespace runtime

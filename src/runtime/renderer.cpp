@@ -2,9 +2,15 @@
 
 #include <GLES3/gl3.h>
 
+#include <utility>
+
 #include "runtime/stage.h"
 
 namespace runtime {
+
+Renderer::Renderer()
+    : stillPictures_(pages_,
+                     [this](const Frame& quads, const Frame::Box& box) { return drawPicture(quads, box); }) {}
 
 // Draws the stage, unless it looks the same as in the last frame. Returns whether anything was drawn.
 bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
@@ -13,28 +19,25 @@ bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
   const bool hasSameSize = layers_ && layers_->width() == width && layers_->height() == height;
   if (!hasSameSize) {
     layers_.emplace(width, height);
-    hasLastFrame_ = false;
+    showsLastFrame_ = false;
   }
   pages_.beginFrame(pictureMemory);
 
-  const bool canReuseLastFrame = hasLastFrame_;
-  hasLastFrame_ = false;  // stays false if an object throws while it is drawn
+  const bool showedLastFrame = std::exchange(showsLastFrame_, false);  // in case that an object throws below
   // Collects what all objects draw, and compares it with the last frame.
   const Canvas::Background background = backgroundOf(stage);
-  const bool differsFromLastFrame = canvas_.collect(stage, /*place=*/{}, width, height, &background);
-  const bool mustDraw = differsFromLastFrame || !canReuseLastFrame || isRedrawRequested_;
+  const bool hasChanged = canvas_.collect(stage, /*place=*/{}, width, height, &background);
+  const bool mustDraw = hasChanged || !showedLastFrame;
   if (mustDraw) {
     painter_.begin(*layers_);
-    // `paintChanges` sets this time if most of a frame has changed, since comparing frames is useless then.
     const bool isComparisonPaused = now < compareAgainAt_;
-    if (canReuseLastFrame && !isComparisonPaused) {
+    if (showedLastFrame && !isComparisonPaused) {
       paintChanges(now);
     } else {
       paintWholeStage();
     }
-    isRedrawRequested_ = false;
   }
-  hasLastFrame_ = true;
+  showsLastFrame_ = true;
   return mustDraw;
 }
 
@@ -74,46 +77,37 @@ void Renderer::paintWholeStage() {
   painter_.paint(canvas_.frame(), *layers_, Layers::output);
 }
 
-// Only draws what has changed since the previous frame, which the output layer still shows.
+// Only draws what has changed since the last frame, which the output layer still shows.
 void Renderer::paintChanges(double now) {
-  const Frame& frame = canvas_.frame();
-  changes_.find(canvas_.previousFrame(), frame);
-  // Objects that haven't changed for some frames are drawn into pictures once. Where something moves over
-  // them, it is faster to draw the picture again than all the objects.
-  stillPictures_.update(changes_);
-  for (StillPictures::Still& still : stillPictures_.stills()) {
-    if (!still.picture) makePicture(still);
+  changes_.find(canvas_.previousFrame(), canvas_.frame());
+  const Frame& wholeFrame = stillPictures_.withPictures(changes_);
+  const Frame* const changedParts = patches_.find(changes_, wholeFrame);
+  if (changedParts) {
+    painter_.paint(*changedParts, *layers_, Layers::output);
+    return;
   }
-  const Frame& wholeFrame = stillPictures_.withPictures(frame, pages_);
 
-  // Returns `wholeFrame` itself if drawing all of it is as fast.
-  const Frame& frameToPaint = patches_.changedParts(changes_, wholeFrame);
-  painter_.paint(frameToPaint, *layers_, Layers::output);
-
-  const bool isPaintedWhole = &frameToPaint == &wholeFrame;
-  const bool wasComparisonUseless = isPaintedWhole && changes_.isMostlyNew();
-  if (wasComparisonUseless) {
-    compareAgainAt_ = now + 333;  // milliseconds; until then, `draw` paints the whole stage
+  painter_.paint(wholeFrame, *layers_, Layers::output);
+  if (changes_.isMostlyNew()) {   // then the next frames will hardly resemble each other, either
+    compareAgainAt_ = now + 333;  // milliseconds
     stillPictures_.clear();
   }
 }
 
-// Draws the quads of a still picture into a layer, and copies the picture from there.
-void Renderer::makePicture(StillPictures::Still& still) {
+// Draws the quads into a layer, and copies this box of it into a new picture.
+TexturePtr Renderer::drawPicture(const Frame& quads, const Frame::Box& box) {
   constexpr int spareLayer = 1;  // only filters use it, and these quads have none
-  painter_.clear(*layers_, spareLayer, still.box);
-  painter_.paint(stillPictures_.quadsOf(still, canvas_.frame()), *layers_, spareLayer);
-
-  const auto& [left, top, right, bottom] = still.box;
-  still.picture = pages_.copyFromFramebuffer(left, top, right - left, bottom - top);
+  painter_.clear(*layers_, spareLayer, box);
+  painter_.paint(quads, *layers_, spareLayer);  // leaves the layer's frame buffer bound
+  return pages_.copyFromFramebuffer(box.left, box.top, box.right - box.left, box.bottom - box.top);
 }
 
-// Copies the output layer, which `Painter::paint` has left bound, to the window. The scissor test is switched
-// off, because drivers then just copy the memory.
-void Renderer::copyToWindow() const {
+// Drivers copy the memory without drawing if the scissor test is off.
+void Renderer::copyToWindow() {
   constexpr int window = 0;
   const int width = layers_->width();
   const int height = layers_->height();
+  glBindFramebuffer(GL_READ_FRAMEBUFFER, layers_->findOrMake(Layers::output).frameBuffer);
   glBindFramebuffer(GL_DRAW_FRAMEBUFFER, window);
   glDisable(GL_SCISSOR_TEST);
   // Swaps top and bottom, because OpenGL counts a window's rows from below.

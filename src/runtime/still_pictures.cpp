@@ -13,34 +13,32 @@ static Frame::Box unionOf(const Frame::Box& one, const Frame::Box& other) {
           .bottom = std::max(one.bottom, other.bottom)};
 }
 
-void StillPictures::update(const FrameChanges& changes) {
+const Frame& StillPictures::withPictures(const FrameChanges& changes) {
   updateAges(changes);
   keepUnchanged(changes);  // removes all others from `stills_`
+  const Frame& frame = changes.newFrame();
+  findNew(frame);
+  if (stills_.empty()) return frame;
 
-  // Looks for new groups of unchanging quads before, between and after those that were kept.
-  const Frame& frame = *changes.newFrame;
-  newStills_.clear();
-  int searchStart = 0;
-  for (Still& still : stills_) {
-    addStills(frame, searchStart, still.firstQuad);
-    searchStart = still.endQuad;
-    newStills_.push_back(std::move(still));
+  frameWithPictures_.startLike(frame);
+  int nextQuad = 0;  // the first one that the result doesn't contain yet
+  for (const Still& still : stills_) {
+    frameWithPictures_.appendQuads(frame, nextQuad, still.firstQuad);  // those before it stay as they are
+    addPicture(still, frame.batchOf(still.firstQuad).blend);
+    nextQuad = still.endQuad;
   }
-  addStills(frame, searchStart, frame.numQuads);
-  stills_.swap(newStills_);
+  frameWithPictures_.appendQuads(frame, nextQuad, frame.numQuads());
+  return frameWithPictures_;
 }
 
-// Quads that the new frame shares with the old one become a frame older. The age of all others is 0.
-void StillPictures::updateAges(const FrameChanges& changes) {
-  const std::size_t numOldQuads = changes.newIndexOfOld.size();
-  previousAges_.swap(ages_);
-  previousAges_.resize(numOldQuads);  // adds zeros if `clear` has removed the ages
-  ages_.assign(changes.newFrame->quads.size(), 0);
-  for (std::size_t i = 0; i < numOldQuads; ++i) {
-    const int newIndex = changes.newIndexOfOld[i];
-    const bool isRemoved = newIndex < 0;
-    if (!isRemoved) ages_[newIndex] = previousAges_[i] + 1;
-  }
+// Adds a batch with a single quad, which shows the picture where its quads were.
+void StillPictures::addPicture(const Still& still, Frame::Batch::Blend blend) {
+  const auto& [left, top, right, bottom] = still.box;
+  const Rectangle box{double(left), double(top), double(right - left), double(bottom - top)};
+  const TexturePages::Place& place = pages_.findOrUpload(*still.picture);
+  const std::array<float, 4> wholePicture = place.coordinatesOf({0, 0, box.width, box.height});
+  frameWithPictures_.beginBatch({.blend = blend, .page = {place.page, Frame::Page::sharp}});
+  frameWithPictures_.add(makeQuad(/*place=*/{}, box, wholePicture, place.contentVersion));
 }
 
 void StillPictures::clear() {
@@ -48,16 +46,15 @@ void StillPictures::clear() {
   ages_.clear();
 }
 
-// Whether the new frame contains all quads of the picture, one after the other as in the old frame.
-static bool isUnchanged(const StillPictures::Still& still, const FrameChanges& changes) {
-  const int newFirstQuad = changes.newIndexOfOld[still.firstQuad];
-  const bool isFirstRemoved = newFirstQuad < 0;
-  if (isFirstRemoved) return false;
-  for (int i = still.firstQuad; i < still.endQuad; ++i) {
-    const int expectedIndex = newFirstQuad + i - still.firstQuad;
-    if (changes.newIndexOfOld[i] != expectedIndex) return false;
+// Quads that the new frame shares with the old one become a frame older. The age of all others is 0.
+void StillPictures::updateAges(const FrameChanges& changes) {
+  const int numOldQuads = changes.oldFrame().numQuads();
+  previousAges_.swap(ages_);
+  previousAges_.resize(numOldQuads);  // adds zeros if `clear` has removed the ages
+  ages_.assign(changes.newFrame().numQuads(), 0);
+  for (int i = 0; i < numOldQuads; ++i) {
+    if (!changes.isRemoved(i)) ages_[changes.newIndexOf(i)] = previousAges_[i] + 1;
   }
-  return true;
 }
 
 // Keeps the pictures whose quads are unchanged, with the indices that these have in the new frame.
@@ -65,9 +62,33 @@ void StillPictures::keepUnchanged(const FrameChanges& changes) {
   std::erase_if(stills_, [&](const Still& still) { return !isUnchanged(still, changes); });
   for (Still& still : stills_) {
     const int numQuads = still.endQuad - still.firstQuad;
-    still.firstQuad = changes.newIndexOfOld[still.firstQuad];
+    still.firstQuad = changes.newIndexOf(still.firstQuad);
     still.endQuad = still.firstQuad + numQuads;
   }
+}
+
+// Whether the new frame contains all quads of the picture, one after the other as in the old frame.
+bool StillPictures::isUnchanged(const Still& still, const FrameChanges& changes) {
+  if (changes.isRemoved(still.firstQuad)) return false;
+  const int newFirstQuad = changes.newIndexOf(still.firstQuad);
+  for (int i = still.firstQuad; i < still.endQuad; ++i) {
+    const int expectedIndex = newFirstQuad + i - still.firstQuad;
+    if (changes.newIndexOf(i) != expectedIndex) return false;
+  }
+  return true;
+}
+
+// Looks for new groups of unchanging quads before, between and after those that were kept.
+void StillPictures::findNew(const Frame& frame) {
+  newStills_.clear();
+  int searchStart = 0;
+  for (Still& still : stills_) {
+    addStills(frame, searchStart, still.firstQuad);
+    searchStart = still.endQuad;
+    newStills_.push_back(std::move(still));
+  }
+  addStills(frame, searchStart, frame.numQuads());
+  stills_.swap(newStills_);
 }
 
 // Whether the quad hasn't changed for some frames and can be drawn into a picture.
@@ -81,20 +102,10 @@ bool StillPictures::isStill(const Frame& frame, int quad) const {
   return batch.blend == Frame::Batch::normal || batch.blend == Frame::Batch::opaque;
 }
 
-// Whether the quad's colours are added to those behind it. Canvas marks such quads in one of two ways.
-static bool isAdditive(const Frame& frame, int quad) {
-  const Frame::Corner& corner = frame.quads[quad].front();
-  // If the quad is recoloured, the number of its recolouring is negative.
-  const bool isRecoloredAdditive = corner.recoloring < 0;
-  if (isRecoloredAdditive) return true;
-  // Otherwise its alpha is 0, although it has a colour. In other quads, colours normally aren't larger
-  // than alpha, because they are multiplied by alpha.
-  return std::max({corner.red, corner.green, corner.blue}) > corner.alpha;
-}
-
 // Whether the quad covers an additive one before it.
 static bool coversAdditive(const Frame& frame, int quad) {
-  return isAdditive(frame, quad - 1) && !isAdditive(frame, quad);
+  const auto isAdditive = [&](int index) { return frame.quads()[index].front().isAdditive(); };
+  return isAdditive(quad - 1) && !isAdditive(quad);
 }
 
 // Looks for groups of still quads from `first` up to `end`, and adds those that are worth a picture.
@@ -112,7 +123,9 @@ void StillPictures::addStills(const Frame& frame, int first, int end) {
     quad = still.endQuad;
 
     const double savedPixels = still.areaOfQuads - areaOf(still.box);
-    if (savedPixels > leastSavedPixels) newStills_.push_back(std::move(still));
+    if (savedPixels <= leastSavedPixels) continue;
+    still.picture = draw(still, frame);
+    newStills_.push_back(std::move(still));
   }
 }
 
@@ -138,32 +151,10 @@ void StillPictures::addFollowingQuads(Still& still, const Frame& frame, int end)
   }
 }
 
-const Frame& StillPictures::quadsOf(const Still& still, const Frame& frame) {
+TexturePtr StillPictures::draw(const Still& still, const Frame& frame) {
   quads_.startLike(frame);
   quads_.appendQuads(frame, still.firstQuad, still.endQuad);
-  return quads_;
-}
-
-const Frame& StillPictures::withPictures(const Frame& frame, TexturePages& pages) {
-  if (stills_.empty()) return frame;
-  Frame& result = frameWithPictures_;  // a member, which keeps its memory
-  result.startLike(frame);
-  int nextQuad = 0;  // the first one that the result doesn't contain yet
-  for (const Still& still : stills_) {
-    result.appendQuads(frame, nextQuad, still.firstQuad);  // those before the picture stay as they are
-    nextQuad = still.endQuad;
-
-    const auto& [left, top, right, bottom] = still.box;
-    const Rectangle box{double(left), double(top), double(right - left), double(bottom - top)};
-    const TexturePages::Place& place = pages.findOrUpload(*still.picture);
-    const std::array<float, 4> wholePicture = place.coordinatesOf({0, 0, box.width, box.height});
-    // Adds a batch with a single quad, which shows the picture where its quads were.
-    const Frame::Batch::Blend blend = frame.batchOf(still.firstQuad).blend;
-    result.beginBatch({.blend = blend, .page = {place.page, Frame::Page::sharp}});
-    result.add(makeQuad(/*place=*/{}, box, wholePicture, place.contentVersion));
-  }
-  result.appendQuads(frame, nextQuad, frame.numQuads);
-  return result;
+  return drawPicture_(quads_, still.box);
 }
 
 }  // namespace runtime

@@ -668,7 +668,7 @@ TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
   Canvas canvas(pages);  // divides the stage into batches, like that of the renderer
   const auto numBatches = [&] {
     canvas.collect(stage, /*place=*/{}, stage.stageWidth(), stage.stageHeight());
-    return canvas.frame().batches.size();
+    return canvas.frame().batches().size();
   };
   const auto colorOfImage = [&](int number) {
     const Point corner = stage.childAt(number).position();
