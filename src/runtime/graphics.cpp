@@ -16,9 +16,9 @@ static unsigned compileShader(unsigned type, const std::string& code) {
 
 unsigned makeProgram(const std::string& vertexShader, const std::string& fragmentShader) {
   const unsigned program = glCreateProgram();
-  const unsigned vertexPart = compileShader(GL_VERTEX_SHADER, vertexShader);
-  const unsigned fragmentPart = compileShader(GL_FRAGMENT_SHADER, fragmentShader);
-  for (const unsigned shader : {vertexPart, fragmentPart}) {
+  const unsigned shaders[] = {compileShader(GL_VERTEX_SHADER, vertexShader),
+                              compileShader(GL_FRAGMENT_SHADER, fragmentShader)};
+  for (const unsigned shader : shaders) {
     glAttachShader(program, shader);
     glDeleteShader(shader);  // takes effect when the program is deleted
   }
@@ -26,13 +26,18 @@ unsigned makeProgram(const std::string& vertexShader, const std::string& fragmen
 
   int isLinked = 0;
   glGetProgramiv(program, GL_LINK_STATUS, &isLinked);
-  if (!isLinked) {
-    char reason[1000] = "";
-    glGetProgramInfoLog(program, sizeof reason, nullptr, reason);
-    glDeleteProgram(program);
-    throw std::runtime_error("the graphics driver rejects a shader: " + std::string(reason));
+  if (isLinked) return program;
+
+  std::string error = "the graphics driver rejects a shader: ";
+  char messages[1000] = "";
+  for (const unsigned shader : shaders) {
+    glGetShaderInfoLog(shader, sizeof messages, /*length=*/nullptr, messages);
+    error += messages;
   }
-  return program;
+  glGetProgramInfoLog(program, sizeof messages, /*length=*/nullptr, messages);
+  error += messages;
+  glDeleteProgram(program);
+  throw std::runtime_error(error);
 }
 
 Layer Layer::make(int width, int height, int format) {
@@ -43,13 +48,14 @@ Layer Layer::make(int width, int height, int format) {
   glGenFramebuffers(1, &layer.frameBuffer);
   glBindFramebuffer(GL_FRAMEBUFFER, layer.frameBuffer);
 
-  for (const int triedFormat : {format, GL_RGBA}) {
-    glTexImage2D(GL_TEXTURE_2D, /*level=*/0, triedFormat, width, height, /*border=*/0, triedFormat,
+  const auto reserveMemory = [&](int chosenFormat) {
+    glTexImage2D(GL_TEXTURE_2D, /*level=*/0, chosenFormat, width, height, /*border=*/0, chosenFormat,
                  GL_UNSIGNED_BYTE, /*pixels=*/nullptr);
     glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, layer.texture, /*level=*/0);
-    const bool isSupported = glCheckFramebufferStatus(GL_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE;
-    if (isSupported) break;
-  }
+  };
+  reserveMemory(format);
+  const bool isSupported = glCheckFramebufferStatus(GL_FRAMEBUFFER) == GL_FRAMEBUFFER_COMPLETE;
+  if (!isSupported) reserveMemory(GL_RGBA);  // OpenGL ES 3 guarantees this format
   return layer;
 }
 

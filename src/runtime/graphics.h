@@ -1,11 +1,14 @@
-// Shaders and layers for code that draws with OpenGL ES 3.0. The context must be current.
+// OpenGL objects that take several calls to create. The context must be current for every function.
 #pragma once
 
 #include <string>
 
 namespace runtime {
 
-// Throws std::runtime_error with the driver's message.
+// As in OpenGL, the caller must delete these objects, or just forget them when the context is lost: their
+// names may then belong to objects of the next context.
+
+// Links two shaders, and returns the program's name. Throws std::runtime_error with the driver's messages.
 unsigned makeProgram(const std::string& vertexShader, const std::string& fragmentShader);
 
 // GL_BGRA_EXT: blue is the first byte, as in pictures and most windows. Software drivers read and write such
@@ -16,7 +19,7 @@ constexpr int blueFirst = 0x80E1;
 struct Layer {
   unsigned frameBuffer = 0, texture = 0;
 
-  // Creates a layer of this size. If the driver doesn't support `format`, GL_RGBA is used.
+  // Creates a layer of this size. If the driver can't draw into textures of this format, GL_RGBA is used.
   static Layer make(int width, int height, int format = blueFirst);
   void free() const;
 };
