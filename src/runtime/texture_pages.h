@@ -48,43 +48,41 @@ class TexturePages {
     unsigned name;                   // OpenGL name of the texture
     std::optional<Shelves> shelves;  // the space for several pictures; not set if it belongs to a single one
   };
-  struct PixelArea {  // in pixels of the page, while `Place` has texture coordinates
+  struct Area {  // in pixels of the page, while `Place` has texture coordinates
     unsigned page;
-    Shelves::Place place;
-    int width;
+    int left, top, width;
   };
-  struct MipLevel {
+  struct Copy {
     Place place;
-    PixelArea area;
+    Area area;  // with the border around the picture
   };
+  static constexpr int mostHalvings = 4;
   struct Entry {
     std::weak_ptr<const Picture> picture;
-    std::array<MipLevel, 5> levels;  // the picture at its full size, at half of it, and so on
-    int numLevels;
-    std::size_t bytes = 0;
+    std::array<Copy, mostHalvings + 1> copies;  // the picture at its full size, at half of it, and so on
+    int numCopies;
+    std::size_t bytes = 0;           // see `uploadedBytes_`
     int lastFrame = 0;               // number of the last frame that showed it
     bool canBeUploadedAgain = true;  // false if its pixels are only in the graphics memory
   };
 
   Entry upload(const Texture& texture);
   // Reserves space on a shared page, or a whole page if `isAlone` is set, and binds the page's texture.
-  MipLevel reserveAndBind(int width, int height, bool isAlone);
+  Copy reserveAndBind(int width, int height, bool isAlone);
   bool fitsWithOthers(int width, int height) const;
   unsigned makePage(int width, int height) const;
-  // Writes the pixels, premultiplied and with a border, to `target`. Returns whether all are opaque.
-  bool writePixels(const Picture& picture, std::uint32_t* target, int border, int fullWidth,
-                   int fullHeight) const;
-  PixelArea reserve(int width, int height);
+  Area reserve(int width, int height);
   void removeIdlePictures(std::size_t memory);
   void release(const Entry& entry);
-  void release(const PixelArea& area);
+  void release(const Area& area);
 
   int format_;  // OpenGL format of all pages
   int pageWidth_ = 0, pageHeight_ = 0;
   std::vector<Page> pages_;
   std::unordered_map<const Picture*, Entry> entries_;
   int latestContentVersion_ = 0, frameNumber_ = 0;
-  std::size_t bytes_ = 0;  // graphics memory that all pictures take
+  // Graphics memory of the pictures that can be uploaded again, without those copied from a frame buffer
+  std::size_t uploadedBytes_ = 0;
 };
 
 }  // namespace runtime

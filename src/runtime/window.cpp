@@ -1,13 +1,22 @@
 #include "runtime/window.h"
 
+#include <malloc.h>
+
 #include <cstdlib>
 
 #include "runtime/renderer.h"
 
 namespace runtime {
 
-// Mesa's software driver wakes all its threads in every frame. So more than four would take longer.
-Window::Window() { setenv("LP_NUM_THREADS", "4", /*overwrite=*/false); }
+// Prepares the process for drawing.
+Window::Window() {
+  // Mesa's software driver wakes all its threads in every frame. So more than four would take longer.
+  setenv("LP_NUM_THREADS", "4", /*overwrite=*/false);
+  // Makes the allocator return the memory of large pictures to the system as soon as it is freed.
+  constexpr int largeSize = 1 << 20;  // bytes
+  mallopt(M_MMAP_THRESHOLD, largeSize);
+  mallopt(M_TRIM_THRESHOLD, largeSize);
+}
 
 Window::~Window() = default;
 
