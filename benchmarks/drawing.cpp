@@ -151,7 +151,7 @@ void walkAndBatch(benchmark::State& state) {
     ours.move();
     benchmark::DoNotOptimize(canvas.collect(ours.application.stage, {}, width, height));
   }
-  state.counters["batches"] = canvas.frame().batches.size();
+  state.counters["batches"] = canvas.frame().batches().size();
 }
 BENCHMARK(walkAndBatch)->Unit(benchmark::kMillisecond);
 
