@@ -8,6 +8,7 @@
 #include "quiet_game.h"
 #include "sample_lobby.h"
 #include "server/clan.h"
+#include "server/clan_description.h"
 #include "server/login_record.h"
 
 using runtime::Record;
@@ -27,7 +28,8 @@ server::Game& crowded() {
     database.runTransaction([&] {
       for (int i = 0; i < numPlayers; ++i) database.save(Database::Table::players, playerName(i), player);
       for (int i = 0; i < numClans; ++i) {
-        Record clan = server::Clan::newRecord("Clan " + std::to_string(i), playerName(0), 0);
+        Record clan = server::Clan::newRecord(
+            {.tag = "Clan " + std::to_string(i), .leader = playerName(0), .unixMs = 0});
         clan["room"] = i % 3;
         for (int m = 0; i == 0 && m < members; ++m) clan["members"][playerName(m * 997)] = {{"deposit", m}};
         database.save(Database::Table::clans, server::Clan::keyOf(clan["tag"].get<std::string>()), clan);
@@ -47,7 +49,8 @@ void search(benchmark::State& state) {
   server::Game& game = crowded();
   for (auto _ : state) {
     for (const std::string& key : game.database.clansWithRoom(3)) {
-      benchmark::DoNotOptimize(clanOf(game, key).describe(game, server::ClanDetail::summary).dump());
+      benchmark::DoNotOptimize(
+          server::describeClan(game, clanOf(game, key), server::ClanDetail::summary).dump());
     }
   }
 }
@@ -56,7 +59,8 @@ BENCHMARK(search)->Unit(benchmark::kMillisecond);
 void fullRecord(benchmark::State& state) {
   server::Game& game = crowded();
   for (auto _ : state) {
-    benchmark::DoNotOptimize(clanOf(game, "CLAN 0").describe(game, server::ClanDetail::withMembers).dump());
+    benchmark::DoNotOptimize(
+        server::describeClan(game, clanOf(game, "CLAN 0"), server::ClanDetail::withMembers).dump());
   }
 }
 BENCHMARK(fullRecord)->Unit(benchmark::kMillisecond);

@@ -359,10 +359,8 @@ TEST_F(RenewalTest, SessionRenewalKeepsTheOffersInTheArena) {
 TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   const std::string player = user().qvuid();
   editPlayerOnServer(player, [&](server::Player& leader) {
-    Record& clan = leader.clan()->record["snapshot"];  // the part of the record that clients get
-    clan["leader_qvuid"] = player;
-    clan["inv_items"]["items"][ClanBuildingType::ALTAR]["L"] =
-        0;  // levels are saved from 0, but shown from 1
+    leader.clan()->setLeader(player);
+    leader.clan()->build(ClanBuildingType::ALTAR, 0);  // levels are saved from 0, but shown from 1
   });
   client->navigator.showClanHall();
   wait(2s);
