@@ -16,11 +16,14 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-static constexpr std::ptrdiff_t visiblePlaces = 6;
+static constexpr std::size_t visiblePlaces = 6;
 static constexpr double rotationInterval = 30e3;  // milliseconds until a hidden offer replaces a visible one
 
-// Rejects bets that nobody could accept, because lobbies show only a few offers, and such offers would hide
-// the others. Players below the top league are rejected because their lobbies have no arena.
+// Requests
+
+// Returns why the player can't bet in the arena, as a code for the client; "" if the player can. Offers that
+// nobody could accept would take one of the few visible places. Players below the top league can't bet
+// because their lobbies have no arena.
 std::string Arena::faultOf(const Seeker& seeker) const {
   static constexpr char arenaMap[] = "mode_arena";
   const bool isForArenaMap = seeker.maps == std::vector<std::string>{arenaMap};
@@ -34,10 +37,13 @@ std::string Arena::faultOf(const Seeker& seeker) const {
   return "";
 }
 
-// Returns the reason as the answer's result. Lobbies show one message for all reasons but "won_enough".
-Record Arena::answerWithFault(const std::string& player, const std::string& fault) {
-  game_.log.write(player + " can't bet in the arena: " + fault);
-  return {{"result", fault}, {"won_a_day", game_.rules.value("rules.arena.won_a_day")}};
+// Returns the answer for a player who can't bet in the arena: lobbies have messages for these cases. They
+// show one message for all of them but "won_enough". Not set if the player can bet.
+std::optional<Record> Arena::answerIfExcluded(const Seeker& seeker) {
+  const std::string fault = faultOf(seeker);
+  if (fault.empty()) return std::nullopt;
+  game_.log.write(seeker.player + " can't bet in the arena: " + fault);
+  return Record{{"result", fault}, {"won_a_day", game_.rules.value("rules.arena.won_a_day")}};
 }
 
 // Throws a Refusal if the player has too few coins for this bet, or is in a duel for another one.
@@ -50,9 +56,7 @@ void Arena::rejectUnlessAffordable(const std::string& player, std::uint32_t bet)
 Record Arena::create(const std::string& player, const Record& request) {
   Seeker seeker = game_.duels.seekerOf(player, request);
   seeker.bet = toUnsigned(member(request, "bet"));
-  // Lobbies have a message for this fault, so it becomes the result. The other faults throw a Refusal.
-  const std::string fault = faultOf(seeker);
-  if (!fault.empty()) return answerWithFault(player, fault);
+  if (const std::optional<Record> answer = answerIfExcluded(seeker)) return *answer;
   rejectUnless(runtime::holds(platform::StaticConfig::ARENA_BETS, seeker.bet), "no such bet");
   rejectUnlessAffordable(player, seeker.bet);
 
@@ -66,32 +70,26 @@ Record Arena::create(const std::string& player, const Record& request) {
 Record Arena::accept(const std::string& player, const Record& request) {
   Seeker accepting = game_.duels.seekerOf(player, request);
   const std::uint32_t offerKey = toUnsigned(member(request, "key_lock"));
-  const std::optional<Seeker> opponent = findSeeker(offerKey);
-  if (!opponent) return {{"result", "gone"}};
+  const std::vector<const Offer*> all = offers();
+  const auto accepted = std::ranges::find(all, offerKey, &Offer::key);
+  if (accepted == all.end()) return {{"result", "gone"}};
 
-  accepting.bet = opponent->bet;
-  // Lobbies have a message for this fault, so it becomes the result. The other faults throw a Refusal.
-  const std::string fault = faultOf(accepting);
-  if (!fault.empty()) return answerWithFault(player, fault);
-  rejectUnless(opponent->player != player, "the player's own bet");
-  rejectUnlessAffordable(player, opponent->bet);
+  const Seeker opponent = (*accepted)->seeker;  // a copy, since the offer is removed below
+  accepting.bet = opponent.bet;
+  if (const std::optional<Record> answer = answerIfExcluded(accepting)) return *answer;
+  rejectUnless(opponent.player != player, "the player's own bet");
+  rejectUnlessAffordable(player, opponent.bet);
 
-  leave(opponent->player);  // removes the offer
+  leave(opponent.player);  // removes the offer
   // The opponent may have changed the deck since making the offer.
-  const bool canOpponentFight = game_.player(opponent->player).deck().complete();
+  const bool canOpponentFight = game_.player(opponent.player).deck().complete();
   if (!canOpponentFight) return {{"result", "gone"}};
   game_.duels.leave(player);  // also removes the player's own offer
-  game_.duels.begin({*opponent, accepting}, opponent->maps);
+  game_.duels.begin({opponent, accepting}, opponent.maps);
   return {{"result", "success"}};
 }
 
-// Returns the player who has made the offer with this key; not set if there is no such offer.
-std::optional<Seeker> Arena::findSeeker(std::uint32_t offerKey) const {
-  for (const Place& place : places_) {
-    if (place && place->key == offerKey) return place->seeker;
-  }
-  return std::nullopt;
-}
+// Offers
 
 void Arena::offer(Seeker seeker) {
   const Player& player = game_.player(seeker.player);
@@ -104,98 +102,97 @@ void Arena::offer(Seeker seeker) {
   // Clients show a notice about the new offer.
   game_.publish("/arena/newoffers", {{"offer", publicData.dump()}});
 
-  addToFirstFreePlace({.seeker = std::move(seeker),
-                       .publicData = runtime::share(publicData),
-                       .key = key,
-                       .visibleSince = game_.clock.milliseconds()});
+  add({.seeker = std::move(seeker),
+       .publicData = runtime::share(publicData),
+       .key = key,
+       .visibleSince = game_.clock.milliseconds()});
   handleChangedOffers();
 }
 
-// If no place is free, adds one at the end.
-void Arena::addToFirstFreePlace(Offer offer) {
-  for (Place& place : places_) {
-    if (place) continue;
-    place = std::move(offer);
+// Puts the offer into the first free place. If all visible places are taken, it is hidden.
+void Arena::add(Offer offer) {
+  const auto isFree = [](const Place& place) { return !place.has_value(); };
+  const auto freePlace = std::ranges::find_if(visible_, isFree);
+  if (freePlace != visible_.end()) {
+    *freePlace = std::move(offer);
+  } else if (visible_.size() < visiblePlaces) {
+    visible_.emplace_back(std::move(offer));
+  } else {
+    hidden_.push_back(std::move(offer));
+  }
+}
+
+// Removes the player's offer, if there is one. The first hidden offer takes its place.
+void Arena::leave(const std::string& player) {
+  const auto isPlayers = [&](const Offer& offer) { return offer.seeker.player == player; };
+  const auto isPlayersPlace = [&](const Place& place) { return place && isPlayers(*place); };
+  const auto place = std::ranges::find_if(visible_, isPlayersPlace);
+  if (place == visible_.end()) {
+    const bool wasHidden = std::erase_if(hidden_, isPlayers) > 0;
+    if (wasHidden) handleChangedOffers();
     return;
   }
-  places_.emplace_back(std::move(offer));
-}
 
-bool Arena::hasHiddenOffers() const { return std::ssize(places_) > visiblePlaces; }
-
-// Removes the player's offer, if there is one.
-void Arena::leave(const std::string& player) {
-  const auto hasPlayersOffer = [&](const Place& place) { return place && place->seeker.player == player; };
-  const auto place = std::ranges::find_if(places_, hasPlayersOffer);
-  if (place == places_.end()) return;
-
-  // The first places are visible, and their offers stay in place. The hidden offers follow without gaps.
-  const auto index = place - places_.begin();
-  const bool isHidden = index >= visiblePlaces;
-  if (isHidden) {
-    places_.erase(place);
-  } else if (hasHiddenOffers()) {
-    swapWithFirstHidden(*place);
-    places_.erase(places_.begin() + visiblePlaces);  // the player's offer, which is now the first hidden one
-  } else {
-    place->reset();  // the place is free now
-  }
+  place->reset();
+  if (!hidden_.empty()) *place = takeFirstHidden();
   handleChangedOffers();
 }
 
-// Shows the first hidden offer in this place, which may be empty, and hides what was there.
-void Arena::swapWithFirstHidden(Place& visible) {
-  Place& firstHidden = places_[visiblePlaces];
-  std::swap(visible, firstHidden);
-  visible->visibleSince = game_.clock.milliseconds();
+// Removes the first hidden offer and returns it, to be shown from now on.
+Arena::Offer Arena::takeFirstHidden() {
+  Offer offer = std::move(hidden_.front());
+  hidden_.erase(hidden_.begin());
+  offer.visibleSince = game_.clock.milliseconds();
+  return offer;
 }
 
-// Hides the offer that has been visible longest, and shows the first hidden one in its place. The newly
-// hidden offer becomes the last of the hidden ones. Call it only if there are hidden offers.
+// Hides the offer that has been visible longest behind all other hidden ones, and shows the first of these in
+// its place.
 void Arena::rotateOffers() {
-  // While there are hidden offers, no visible place is empty.
-  const auto firstHidden = places_.begin() + visiblePlaces;
-  const auto isVisibleLonger = [](const Place& one, const Place& other) {
-    return one->visibleSince < other->visibleSince;
-  };
-  const auto visibleLongest = std::min_element(places_.begin(), firstHidden, isVisibleLonger);
-  swapWithFirstHidden(*visibleLongest);
-
-  const auto secondHidden = firstHidden + 1;
-  std::rotate(firstHidden, secondHidden, places_.end());  // moves the first hidden offer to the end
+  const auto visibleSince = [](const Place& place) { return place->visibleSince; };  // no place is free
+  Place& visibleLongest = *std::ranges::min_element(visible_, /*comparison=*/{}, visibleSince);
+  hidden_.push_back(std::move(*visibleLongest));
+  visibleLongest = takeFirstHidden();
   handleChangedOffers();
+}
+
+std::vector<const Arena::Offer*> Arena::offers() const {
+  std::vector<const Offer*> all;
+  for (const Place& place : visible_) {
+    if (place) all.push_back(&*place);
+  }
+  for (const Offer& offer : hidden_) all.push_back(&offer);
+  return all;
 }
 
 std::uint32_t Arena::betOf(const std::string& player) const {
-  for (const Place& place : places_) {
-    if (place && place->seeker.player == player) return place->seeker.bet;
+  for (const Offer* offer : offers()) {
+    if (offer->seeker.player == player) return offer->seeker.bet;
   }
   return 0;
 }
 
 std::string Arena::room() const {
   Record room = Record::array();
-  for (const Place& place : places_) {
-    if (place) {
-      room.push_back(*place->publicData);
-    } else {
-      room.push_back(Record());  // clients show a free place for null
-    }
+  for (const Place& place : visible_) {
+    const Record free;  // null, for which clients show a free place
+    room.push_back(place ? *place->publicData : free);
   }
+  for (const Offer& offer : hidden_) room.push_back(*offer.publicData);
   return room.dump();
 }
 
 // Sends the offers to all clients in the arena, and lets hidden offers take turns as long as there are some.
 void Arena::handleChangedOffers() {
   game_.publish("/arena/room", {{"type", "roomupdate"}, {"msg", room()}});
-  if (!hasHiddenOffers()) {
+  if (hidden_.empty()) {
     nextRotation_.cancel();
     return;
   }
   const bool isRotationScheduled = nextRotation_.pending();
   if (isRotationScheduled) return;
   nextRotation_ = game_.after(rotationInterval, [this] {
-    if (hasHiddenOffers()) rotateOffers();  // calls this function again, which schedules the next rotation
+    if (!hidden_.empty()) rotateOffers();  // calls this function again, which schedules the next rotation
   });
 }
 

@@ -1,4 +1,5 @@
-// The arena: a room of open offers to fight for coins.
+// The arena: a room of open offers to fight for coins. Lobbies only show the first few places; if there are
+// more offers, they take turns.
 #pragma once
 
 #include <cstdint>
@@ -35,21 +36,22 @@ class Arena {
     double visibleSince = 0;        // milliseconds
   };
   using Place = std::optional<Offer>;  // not set: free
-  // Returns why the player can't bet in the arena, as a code for the client; "" if the player can.
+  // Requests
   std::string faultOf(const Seeker& seeker) const;
-  runtime::Record answerWithFault(const std::string& player, const std::string& fault);
+  std::optional<runtime::Record> answerIfExcluded(const Seeker& seeker);
   void rejectUnlessAffordable(const std::string& player, std::uint32_t bet);
-  std::optional<Seeker> findSeeker(std::uint32_t offerKey) const;
-  void addToFirstFreePlace(Offer offer);
-  bool hasHiddenOffers() const;
-  void swapWithFirstHidden(Place& visible);
+
+  // Offers
+  std::vector<const Offer*> offers() const;  // the visible ones first
+  void add(Offer offer);
+  Offer takeFirstHidden();
   void rotateOffers();
   void handleChangedOffers();
 
   Game& game_;
-  // The first few places are visible to players, and their offers stay in place while others come and go.
-  // Hidden offers wait behind them.
-  std::vector<Place> places_;
+  std::vector<Place> visible_;  // offers stay in their place while others come and go
+  std::vector<Offer>
+      hidden_;  // in the order in which they will be shown; empty while a visible place is free
   runtime::DelayedCall nextRotation_;
 };
 
