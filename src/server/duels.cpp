@@ -45,7 +45,7 @@ Record Duels::enqueue(const std::string& player, const Record& request) {
 
 // Called if the client asks for a bot, because no player was found for some seconds.
 void Duels::meetBot(const Seeker& seeker) {
-  RunningDuel* running = game_.runningDuels.findOf(seeker.player);
+  const std::shared_ptr<RunningDuel> running = game_.runningDuels.findOf(seeker.player);
   if (!running) {
     leave(seeker.player);  // the queue and the arena
     beginAgainstBot(seeker);
@@ -56,7 +56,7 @@ void Duels::meetBot(const Seeker& seeker) {
     // The client asks again, so it hasn't received the message that began this duel.
     game_.push(seeker.player, *setup.battle);
   } else {
-    // An opponent was found just before. If that player doesn't come, `endWithoutMeeting` provides the bot.
+    // An opponent was found just before. If that player doesn't come, `findNextOpponents` provides the bot.
     const auto ownEntry = std::ranges::find(running->seekers, seeker.player, &Seeker::player);
     ownEntry->acceptsBot = true;
   }
@@ -98,16 +98,16 @@ void Duels::pairUp() {
 void Duels::leave(const std::string& player, bool isAnnounced) {
   std::erase_if(queue_, [&](const Seeker& seeker) { return seeker.player == player; });
   game_.arena.leave(player);
-  const RunningDuel* running = game_.runningDuels.findOf(player);
+  const std::shared_ptr<RunningDuel> running = game_.runningDuels.findOf(player);
   if (!running) return;
-  const std::shared_ptr<Duel> duel = running->duel;  // a copy, since the duel may end and be removed
-  duel->leave(duel->sideOf(player), isAnnounced);
+  Duel& duel = *running->duel;
+  duel.leave(duel.sideOf(player), isAnnounced);
 }
 
 // Until the player comes back, only the database contains a duel against a bot. Other duels end differently
 // after a logout than after a lost connection.
 void Duels::suspendOrLeave(const std::string& player, bool hasLoggedOut) {
-  const RunningDuel* running = game_.runningDuels.findOf(player);
+  const std::shared_ptr<RunningDuel> running = game_.runningDuels.findOf(player);
   const bool canBeSuspended = running && running->duel->setup.againstBot;
   if (!canBeSuspended) return leave(player, /*isAnnounced=*/hasLoggedOut);
   game_.runningDuels.suspend(running->duel->uuid);
@@ -127,30 +127,37 @@ void Duels::begin(const std::vector<Seeker>& seekers, const std::vector<std::str
 Record Duels::command(const std::string& player, const Record& request) {
   const std::string uuid = toText(member(request, "uuid"));
   const Record& command = member(request, "command");
-  const RunningDuel* running = game_.runningDuels.find(uuid, player);
-  if (!running) return commandAfterEnd(player, uuid, command);
+  const std::shared_ptr<RunningDuel> running = game_.runningDuels.find(uuid, player);
+  if (running) {
+    const bool isPlayersDuel = runtime::holds(running->duel->players, player);
+    rejectUnless(isPlayersDuel, "the player doesn't take part in this duel");
+  }
 
-  const std::shared_ptr<Duel> duel = running->duel;  // a copy, since the command may remove it
-  rejectUnless(runtime::holds(duel->players, player), "the player doesn't take part in this duel");
-  const int side = duel->sideOf(player);
   if (command == "fetch_results") {
-    // The client has left the battle, so its duel ends by this command, which has no answer of its own.
-    duel->command(side, request);
+    // The client has left the battle, so the duel ends by this command if it is still running.
+    if (running) running->duel->command(running->duel->sideOf(player), request);
     return fetchResults(player, uuid);
   }
+  if (running) return commandWhileRunning(*running->duel, running->duel->sideOf(player), request);
+  answerLateCommand(player, uuid, command);
+  return Record::object();
+}
+
+// Lets the duel handle a command. If a move is impossible, the error is sent as an answer, because the client
+// takes a missing answer for a lost connection.
+Record Duels::commandWhileRunning(Duel& duel, int side, const Record& request) {
   try {
-    return duel->command(side, request);
+    return duel.command(side, request);
   } catch (const Refusal& refusal) {
-    if (command != "turn") throw;
-    game_.log.write("Duel " + uuid + ", " + player + ": " + refusal.what());
-    // The error is sent as an answer, because the client takes a missing answer for a lost connection.
+    const bool isMove = member(request, "command") == "turn";
+    if (!isMove) throw;
+    game_.log.write("Duel " + duel.uuid + ", " + duel.players[side] + ": " + refusal.what());
     return {{"__gameplay_error", refusal.what()}};
   }
 }
 
-// Handles a command for a duel that has ended, or that the server doesn't know, by sending its result again.
-Record Duels::commandAfterEnd(const std::string& player, const std::string& uuid, const Record& command) {
-  if (command == "fetch_results") return fetchResults(player, uuid);
+// Called if the command's duel has ended, or if the server doesn't know it. Sends the result again.
+void Duels::answerLateCommand(const std::string& player, const std::string& uuid, const Record& command) {
   const bool isInQueue = std::ranges::find(queue_, player, &Seeker::player) != queue_.end();
   const bool hasArenaOffer = game_.arena.betOf(player) > 0;
   const bool isInNextDuelOrQueue = game_.runningDuels.fights(player) || hasArenaOffer || isInQueue;
@@ -159,7 +166,6 @@ Record Duels::commandAfterEnd(const std::string& player, const std::string& uuid
   const bool isReadyReport = command == "able_to_bootstrap";
   const bool isLateReadyReport = isReadyReport && isInNextDuelOrQueue;
   if (!isLateReadyReport) sendResultOfPastDuel(player, uuid);
-  return Record::object();
 }
 
 // Returns the results of the player's last duel.
@@ -190,39 +196,44 @@ void Duels::sendResultOfPastDuel(const std::string& player, const std::string& u
 void Duels::leaveAfterRestart(const std::string& player, const Record& reports) {
   for (const Record& report : reports) {
     const std::string uuid = toText(member(report, "uuid"));
-    const RunningDuel* running = game_.runningDuels.find(uuid, player);
-    if (!running) continue;
-    const std::shared_ptr<Duel> duel = running->duel;  // a copy, since the command may remove it
-    const bool isPlayersDuel = runtime::holds(duel->players, player);
+    const std::shared_ptr<RunningDuel> running = game_.runningDuels.find(uuid, player);
+    const bool isPlayersDuel = running && runtime::holds(running->duel->players, player);
     if (!isPlayersDuel) continue;
     try {
-      duel->command(duel->sideOf(player), report);
+      running->duel->command(running->duel->sideOf(player), report);
     } catch (const Refusal&) {  // the remaining reports may still be valid
     }
   }
   leave(player);
 }
 
-void Duels::finish(const RunningDuel& ended, const std::string& endCode) {
-  const std::string& uuid = ended.duel->uuid;
-  std::string result = endCode;
-  if (endCode == Duel::brokenOff) {  // the player has left a bot, which is a defeat if it happens often
-    Player& player = game_.player(ended.seekers.front().player);
-    const bool isCalledOff = tryToCallOff(player, uuid);
-    result = isCalledOff ? Duel::calledOff : "P1_GONE";
+// The end of a duel
+
+void Duels::finish(const std::shared_ptr<RunningDuel>& ended, const std::string& endCode) {
+  if (endCode == Duel::neverMet) {
+    // Players return to the queue or the arena. These aren't in the database, so a rollback changes nothing.
+    game_.runningDuels.removeForGood(ended);
+    shunPlayersWhoLeft(game_, *ended->duel);
+    return findNextOpponents(*ended);
   }
 
+  const bool hasLeftBot = endCode == Duel::brokenOff;
+  const std::string result = hasLeftBot ? resultOfLeavingBot(*ended) : endCode;
   game_.runningDuels.remove(ended);
-  shunPlayersWhoLeft(game_, *ended.duel);
-  // Players return to the queue or the arena, which aren't in the database, so this needs no rollback.
-  if (result == Duel::neverMet) return endWithoutMeeting(ended);
-  // If the rewards can't be saved, the duel stays in memory, and ends again a second later.
-  game_.onRollback([this, ended] { game_.runningDuels.addToMemory(ended); });
-  if (result != Duel::calledOff) reward(ended, result);
+  shunPlayersWhoLeft(game_, *ended->duel);
+  if (result != Duel::calledOff) reward(*ended, result);
 }
 
-// Players who were ready return to the arena or to the front of the queue, or get a bot if they accept one.
-void Duels::endWithoutMeeting(const RunningDuel& ended) {
+// Leaving a bot only calls the duel off, unless it happens often: then it is a defeat.
+std::string Duels::resultOfLeavingBot(const RunningDuel& ended) {
+  Player& player = game_.player(ended.seekers.front().player);
+  const bool isCalledOff = tryToCallOff(player, ended.duel->uuid);
+  return isCalledOff ? Duel::calledOff : "P1_GONE";
+}
+
+// Called if the players haven't met, because one of them didn't load the battle. Those who were ready return
+// to the arena or to the front of the queue, or get a bot if they accept one.
+void Duels::findNextOpponents(const RunningDuel& ended) {
   for (const int side : {1, 0}) {  // so that the first player is the first in the queue again
     const bool wasReady = ended.duel->side(side).isReady;
     if (!wasReady) continue;

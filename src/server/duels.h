@@ -1,6 +1,7 @@
 // Finds opponents for players, begins their duels and pays them afterwards.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -9,6 +10,7 @@
 
 namespace server {
 
+class Duel;
 class Game;
 struct RunningDuel;
 
@@ -33,18 +35,19 @@ class Duels {
   void begin(const std::vector<Seeker>& seekers, const std::vector<std::string>& maps);
   // Called at the end of a duel. Pays the players if it has a result. `endCode` is a result that clients
   // know, such as "P1_VICTORY", or one of the constants in Duel, such as `neverMet`.
-  void finish(const RunningDuel& ended, const std::string& endCode);
+  void finish(const std::shared_ptr<RunningDuel>& ended, const std::string& endCode);
 
  private:
   void meetBot(const Seeker& seeker);
   void beginAgainstBot(const Seeker& seeker) { begin({seeker}, seeker.maps); }
   void meetPlayer(Seeker seeker);
   void pairUp();
-  runtime::Record commandAfterEnd(const std::string& player, const std::string& uuid,
-                                  const runtime::Record& command);
+  runtime::Record commandWhileRunning(Duel& duel, int side, const runtime::Record& request);
+  void answerLateCommand(const std::string& player, const std::string& uuid, const runtime::Record& command);
   runtime::Record fetchResults(const std::string& player, const std::string& uuid);
   void sendResultOfPastDuel(const std::string& player, const std::string& uuid);
-  void endWithoutMeeting(const RunningDuel& ended);
+  std::string resultOfLeavingBot(const RunningDuel& ended);
+  void findNextOpponents(const RunningDuel& ended);
   void reward(const RunningDuel& ended, const std::string& code);
 
   Game& game_;

@@ -58,7 +58,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
 
   beginClans(rules, database, clock.unixTime());  // only if the database has none
   game_.wars.scheduleSavedWars();
-  game_.runningDuels.resume();
+  game_.runningDuels.resumeAfterRestart();
 }
 
 // Returns the functions that `sessions` calls when clients log in, send something or leave.

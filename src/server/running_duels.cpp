@@ -16,42 +16,47 @@ namespace server {
 Duel::EndCallback RunningDuels::endCallback(const Duel::Setup& setup) {
   const std::string uuid = toText((*setup.battle)["session_uuid"]);
   return [this, uuid](const std::string& code) {
-    const RunningDuel ended = duels_.at(uuid);  // a copy, which keeps the duel alive until `onEnd_` returns
+    const RunningDuelPtr ended = duels_.at(uuid);  // keeps the duel alive until `onEnd_` returns
     onEnd_(ended, code);
   };
 }
 
 void RunningDuels::begin(const Duel::Setup& setup, const std::vector<Seeker>& seekers) {
-  const auto duel = std::make_shared<Duel>(game_, setup, endCallback(setup));
-  const RunningDuel running{.duel = duel, .seekers = seekers};
-  addToMemory(running);
+  auto duel = std::make_unique<Duel>(game_, setup, endCallback(setup));
   if (setup.againstBot) saveSoon(duel->uuid);  // others are saved once both players have loaded the battle
-  game_.onRollback([this, running] { removeFromMemory(running); });  // if this transaction fails
+  const auto running = std::make_shared<RunningDuel>(std::move(duel), seekers);
+  addToMemory(running);
+  game_.onRollback([this, running] { removeFromMemory(running); });
 }
 
 void RunningDuels::suspend(const std::string& uuid) {
-  const RunningDuel running = duels_.at(uuid);
-  save(running);
+  const RunningDuelPtr running = duels_.at(uuid);
+  save(*running);
   removeFromMemory(running);
   game_.onRollback([this, running] { addToMemory(running); });
 }
 
-void RunningDuels::remove(const RunningDuel& ended) {
+void RunningDuels::remove(const RunningDuelPtr& ended) {
+  removeForGood(ended);
+  game_.onRollback([this, ended] { addToMemory(ended); });
+}
+
+void RunningDuels::removeForGood(const RunningDuelPtr& ended) {
   removeFromMemory(ended);
-  game_.database.remove(Table::runningDuels, ended.duel->players[0]);  // saved with this id
+  game_.database.remove(Table::runningDuels, ended->duel->players[0]);  // saved with this id
 }
 
 // Adds the duel to those that are found by their id and by their players.
-void RunningDuels::addToMemory(const RunningDuel& running) {
-  const std::string& uuid = running.duel->uuid;
+void RunningDuels::addToMemory(const RunningDuelPtr& running) {
+  const std::string& uuid = running->duel->uuid;
   duels_[uuid] = running;
-  for (const Seeker& seeker : running.seekers) duelIds_[seeker.player] = uuid;
+  for (const Seeker& seeker : running->seekers) duelIds_[seeker.player] = uuid;
 }
 
-void RunningDuels::removeFromMemory(const RunningDuel& running) {
-  const std::string& uuid = running.duel->uuid;
+void RunningDuels::removeFromMemory(const RunningDuelPtr& running) {
+  const std::string& uuid = running->duel->uuid;
   duels_.erase(uuid);
-  for (const Seeker& seeker : running.seekers) {
+  for (const Seeker& seeker : running->seekers) {
     // The player may already be in another duel.
     const auto current = duelIds_.find(seeker.player);
     if (current != duelIds_.end() && current->second == uuid) duelIds_.erase(current);
@@ -60,27 +65,22 @@ void RunningDuels::removeFromMemory(const RunningDuel& running) {
 
 // Finding duels
 
-// Loads the player's duel from the database, unless it is in memory.
-void RunningDuels::loadIfSuspended(const std::string& player) {
-  if (!duelIds_.contains(player)) loadSaved(player);
-}
-
-RunningDuel* RunningDuels::findOf(const std::string& player) {
-  loadIfSuspended(player);
+RunningDuels::RunningDuelPtr RunningDuels::findOf(const std::string& player) {
+  loadUnlessInMemory(player);
   const auto entry = duelIds_.find(player);
   if (entry == duelIds_.end()) return nullptr;
   const std::string& uuid = entry->second;
-  return &duels_.at(uuid);
+  return duels_.at(uuid);
 }
 
-RunningDuel* RunningDuels::find(const std::string& uuid, const std::string& player) {
-  loadIfSuspended(player);
+RunningDuels::RunningDuelPtr RunningDuels::find(const std::string& uuid, const std::string& player) {
+  loadUnlessInMemory(player);
   const auto entry = duels_.find(uuid);
-  return entry == duels_.end() ? nullptr : &entry->second;
+  return entry == duels_.end() ? nullptr : entry->second;
 }
 
 bool RunningDuels::fightsIn(const std::string& player, const std::string& clientRun) {
-  const RunningDuel* running = findOf(player);
+  const RunningDuelPtr running = findOf(player);
   if (!running) return false;
   const auto seeker = std::ranges::find(running->seekers, player, &Seeker::player);
   return seeker->clientRun == clientRun;
@@ -91,7 +91,7 @@ std::uint32_t RunningDuels::betOf(const std::string& player) const {
   const auto entry = duelIds_.find(player);
   if (entry == duelIds_.end()) return 0;
   const std::string& uuid = entry->second;
-  return duels_.at(uuid).seekers.front().bet;  // the same for both players
+  return duels_.at(uuid)->seekers.front().bet;  // the same for both players
 }
 
 std::vector<std::string> RunningDuels::findAbsentPlayers() {
@@ -118,7 +118,6 @@ std::vector<std::string> RunningDuels::findAbsentPlayers() {
 
 // Saved duels, by the id of their first player
 
-// Saves a running duel in the database, so that it can be resumed after a restart of the server.
 void RunningDuels::save(const RunningDuel& running) {
   const Duel& duel = *running.duel;
   Record clientRuns = Record::array();  // the client programs that `fightsIn` recognises after a restart
@@ -130,19 +129,24 @@ void RunningDuels::save(const RunningDuel& running) {
                    {"runs", clientRuns},
                    {"saved", game_.clock.unixTime()},
                    {"state", duel.state()}};
-  if (!duel.setup.againstBot) record["rival"] = duel.players[1];  // `resume` only loads such duels
+  if (!duel.setup.againstBot)
+    record["rival"] = duel.players[1];  // `resumeAfterRestart` only loads such duels
   game_.database.save(Table::runningDuels, duel.players[0], record);
 }
 
-// Continues the player's duel if the database contains one.
-void RunningDuels::loadSaved(const std::string& player) {
+// Loads the player's duel into memory if the database contains one.
+void RunningDuels::load(const std::string& player) {
   const std::optional<Record> saved = game_.database.find(Table::runningDuels, player);
   if (!saved) return;
   try {
-    addToMemory(restore(*saved));
+    addToMemory(duelFromRecord(*saved));
   } catch (const std::exception& error) {
     game_.log.once("The duel of " + player + " can't go on: " + error.what());
   }
+}
+
+void RunningDuels::loadUnlessInMemory(const std::string& player) {
+  if (!duelIds_.contains(player)) load(player);
 }
 
 // Returns the players of a saved duel, with the values that are needed while it is running. A bot isn't one
@@ -161,8 +165,8 @@ static std::vector<Seeker> playersOfSavedDuel(const Record& saved) {
   return seekers;
 }
 
-// Creates a duel from its saved record. Throws an exception if the record is damaged.
-RunningDuel RunningDuels::restore(const Record& saved) {
+// Throws an exception if the record is damaged.
+RunningDuels::RunningDuelPtr RunningDuels::duelFromRecord(const Record& saved) {
   const std::vector<Seeker> seekers = playersOfSavedDuel(saved);
   const Duel::Setup setup{.battle = runtime::share(saved.at("battle")),
                           .salt = toText(saved.at("salt")),
@@ -176,14 +180,14 @@ RunningDuel RunningDuels::restore(const Record& saved) {
   Record& duration = state.at("seconds");
   duration = toNumber(duration) + std::clamp(secondsSinceSaving, 0., shortestBattle);
 
-  const auto duel = std::make_shared<Duel>(game_, setup, endCallback(setup), state);
-  return {.duel = duel, .seekers = seekers};
+  auto duel = std::make_unique<Duel>(game_, setup, endCallback(setup), state);
+  return std::make_shared<RunningDuel>(std::move(duel), seekers);
 }
 
-void RunningDuels::resume() {
+void RunningDuels::resumeAfterRestart() {
   // Only duels between players have a rival. Those against bots are loaded when they are needed.
   for (const std::string& player : game_.database.idsWithValue(Table::runningDuels, "rival")) {
-    loadSaved(player);
+    load(player);
   }
 }
 
@@ -194,7 +198,7 @@ void RunningDuels::saveChanged() {
     for (const std::string& uuid : changedDuels_) {
       const auto entry = duels_.find(uuid);
       const bool isRunning = entry != duels_.end();
-      if (isRunning) save(entry->second);
+      if (isRunning) save(*entry->second);
     }
   };
   try {

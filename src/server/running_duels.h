@@ -16,26 +16,30 @@
 
 namespace server {
 
+// Held by shared pointers: whoever uses a duel keeps it alive, since it may end and be removed meanwhile.
 struct RunningDuel {
-  std::shared_ptr<Duel> duel;
+  std::unique_ptr<Duel> duel;
   std::vector<Seeker> seekers;  // its players; only one if the other side is a bot
 };
 
 class RunningDuels {
  public:
-  // Called at the end of a duel, with a code as in Duel::EndCallback. The duel is kept until `remove`.
-  using EndCallback = std::function<void(const RunningDuel& ended, const std::string& code)>;
+  using RunningDuelPtr = std::shared_ptr<RunningDuel>;
+  // Called at the end of a duel, with a code as in Duel::EndCallback. The duel is kept until it is removed.
+  using EndCallback = std::function<void(const RunningDuelPtr& ended, const std::string& code)>;
   RunningDuels(Game& game, EndCallback onEnd) : game_(game), onEnd_(std::move(onEnd)) {}
 
+  // These are undone if the transaction fails.
   void begin(const Duel::Setup& setup, const std::vector<Seeker>& seekers);
   void suspend(const std::string& uuid);
-  void remove(const RunningDuel& ended);
-  void addToMemory(const RunningDuel& running);  // undoes `remove` if the transaction fails
+  void remove(const RunningDuelPtr& ended);  // the duel then ends again a second later
+  // Removes a duel from memory even if the transaction fails.
+  void removeForGood(const RunningDuelPtr& ended);
 
   // The player's current duel, which is loaded if it was suspended; null if there is none
-  RunningDuel* findOf(const std::string& player);
+  RunningDuelPtr findOf(const std::string& player);
   // Returns the duel with this id, or null. If it is the player's, it may be suspended, and is loaded then.
-  RunningDuel* find(const std::string& uuid, const std::string& player);
+  RunningDuelPtr find(const std::string& uuid, const std::string& player);
   bool fights(const std::string& player) { return findOf(player) != nullptr; }
   // Whether the player began the current duel in this run of the client
   bool fightsIn(const std::string& player, const std::string& clientRun);
@@ -44,24 +48,25 @@ class RunningDuels {
   // Returns players whose duel has been suspended for more than a day. Each call checks the next two duels.
   std::vector<std::string> findAbsentPlayers();
 
-  void resume();  // continues the saved duels between players after a restart of the server
   void saveSoon(const std::string& uuid) { changedDuels_.insert(uuid); }
-  void saveChanged();  // call it after the transaction that changed them
+  void saveChanged();         // call it after the transaction that changed them
+  void resumeAfterRestart();  // loads the saved duels between players, whose time limits must go on
 
  private:
   Duel::EndCallback endCallback(const Duel::Setup& setup);
-  void removeFromMemory(const RunningDuel& running);
-  void loadIfSuspended(const std::string& player);
+  void addToMemory(const RunningDuelPtr& running);
+  void removeFromMemory(const RunningDuelPtr& running);
   void save(const RunningDuel& running);
-  void loadSaved(const std::string& player);
-  RunningDuel restore(const runtime::Record& saved);
+  void load(const std::string& player);
+  void loadUnlessInMemory(const std::string& player);
+  RunningDuelPtr duelFromRecord(const runtime::Record& saved);
 
   Game& game_;
   const EndCallback onEnd_;
-  std::map<std::string, RunningDuel> duels_;    // by their ids
-  std::map<std::string, std::string> duelIds_;  // by player
-  std::set<std::string> changedDuels_;          // ids of duels that must be saved
-  std::string lastChecked_;                     // the last player whom `findAbsentPlayers` has checked
+  std::map<std::string, RunningDuelPtr> duels_;  // by their ids
+  std::map<std::string, std::string> duelIds_;   // by player
+  std::set<std::string> changedDuels_;           // ids of duels that must be saved
+  std::string lastChecked_;                      // the last player whom `findAbsentPlayers` has checked
 };
 
 }  // namespace server

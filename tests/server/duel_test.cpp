@@ -204,7 +204,7 @@ struct DuelTest : GameFixture {
 
     server->database.save(Table::runningDuels, duelsKey, stateAfterFirstMove);
     for (const char* name : {"anna", "otto"}) editPlayer(name, [](Record& player) { player.erase("duel"); });
-    server->game().runningDuels.resume();
+    server->game().runningDuels.resumeAfterRestart();
     discardMessages();
   }
   // Clients that reconnect after a restart of the server report how many of the opponent's turns they have
