@@ -72,38 +72,39 @@ class ReplayingLobby : public bridge::DetachedLobby {
   // Called when the board has shown a move, and waits for the next one.
   void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override {
     if (numSent == moves_.size()) {
-      ruling = {.reason = "the board goes on", .isUnfinished = true};  // no move is left
+      ruling = {.outcome = Ruling::Outcome::unfinished, .reason = "the board goes on"};  // no move is left
     } else {
       const bridge::Event& next = moves_[numSent].event;
       ++numSent;
       sendEvent_(next);
     }
   }
-  // Called when the board stops, with the health of both sides: such as 5 to 0 for a victory, 1 to 1 for a
-  // draw on a full board, or 2 to 2 if the latest move can't be played.
+  // Called when the board stops, with the health of both sides.
   void MultiplayerPvPSession_CheckEndgameState(unsigned firstHealth, unsigned secondHealth,
                                                AnswerCallback) override {
-    const bool isMoveImpossible = std::min(firstHealth, secondHealth) > 1;
-    if (isMoveImpossible) {
-      const int cheater = moves_[numSent - 1].side;  // who made the latest move
-      ruling = {.reason = "move " + std::to_string(numSent) + " can't be played",
-                .winner = 1 - cheater,
-                .hasImpossibleMove = true};
-      return;
-    }
-
-    const std::string result = std::to_string(firstHealth) + " to " + std::to_string(secondHealth);
-    ruling = {.reason = "the board has ended with " + result};
-    if (firstHealth == secondHealth) {
-      ruling->isDraw = true;
-    } else {
-      ruling->winner = firstHealth > secondHealth ? 0 : 1;
-    }
+    // When a board ends, the loser has no health left, or both sides have 1 after a draw on a full board. A
+    // board that stops with more can't play the latest move.
+    const bool hasEnded = std::min(firstHealth, secondHealth) <= 1;
+    ruling = hasEnded ? rulingAtEnd(firstHealth, secondHealth) : rulingAfterImpossibleMove();
   }
   // Called if the battle can't start.
   void LocalSession_Retreat(runtime::RecordPtr) override { ruling = {.reason = "the referee can't begin"}; }
 
  private:
+  static Ruling rulingAtEnd(unsigned firstHealth, unsigned secondHealth) {
+    const std::string health = std::to_string(firstHealth) + " to " + std::to_string(secondHealth);
+    const std::string reason = "the board has ended with " + health;
+    if (firstHealth == secondHealth) return {.outcome = Ruling::Outcome::draw, .reason = reason};
+    const int winner = firstHealth > secondHealth ? 0 : 1;
+    return {.outcome = Ruling::Outcome::victory, .reason = reason, .winner = winner};
+  }
+  Ruling rulingAfterImpossibleMove() const {
+    const int cheater = moves_.at(numSent - 1).side;  // who made the latest move
+    return {.outcome = Ruling::Outcome::impossibleMove,
+            .reason = "move " + std::to_string(numSent) + " can't be played",
+            .winner = 1 - cheater};
+  }
+
   const std::vector<LoggedMove> moves_;
   EventCallback sendEvent_;
 };
@@ -174,7 +175,7 @@ static Ruling replayMoves(const Rules& rules, const Record& battle, const std::s
   assets.files = std::make_shared<runtime::Assets>(application);
   const auto map = std::make_shared<pugi::xml_document>();
   const std::filesystem::path mapFile = rules.assets / "maps" / (session.map_filename + ".xml");
-  map->load_file(mapFile.c_str());
+  map->load_file(mapFile.c_str());  // if there is no such map, the board reports that it can't begin
   assets.files->addXml(session.map_filename, map);
 
   ReplayingLobby lobby(readMoves(log, nextMover));

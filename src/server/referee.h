@@ -13,13 +13,18 @@ namespace server {
 
 class Rules;
 
-// The referee's decision. If neither `winner`, `isDraw` nor `isUnfinished` is set, the referee can't decide.
+// The referee's decision
 struct Ruling {
+  enum class Outcome {
+    undecided,       // the referee can't decide
+    unfinished,      // the board hasn't ended after the last move
+    draw,            // the board has ended without a winner
+    victory,         // the board has ended with a winner
+    impossibleMove,  // a move can't be played, so the opponent of the side that made it wins
+  };
+  Outcome outcome = Outcome::undecided;
   std::string reason;              // for the log
-  std::optional<int> winner = {};  // the side that has won: 0 or 1
-  bool isDraw = false;             // the board has ended without a winner
-  bool isUnfinished = false;       // the board hasn't ended after the last move
-  bool hasImpossibleMove = false;  // a move can't be played, so the side that made it has lost
+  std::optional<int> winner = {};  // the side that has won, 0 or 1; set for the last two outcomes
 };
 
 // Plays the moves of a duel again, and decides who has won. `battle` is the record that both clients got,

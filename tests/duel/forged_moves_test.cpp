@@ -154,13 +154,12 @@ TEST_F(ForgedMoves, RefereeReachesARulingEvenIfMovesAreForged) {
       const server::Ruling ruling = server::settle(rules, battle, log, nextMover);
       ++rulings;
 
-      const bool isDecided = ruling.winner || ruling.isDraw;
-      const bool canDuelGoOn = ruling.isUnfinished;  // the last move hasn't ended it
-      EXPECT_TRUE(isDecided || canDuelGoOn)
+      using Outcome = server::Ruling::Outcome;
+      EXPECT_NE(ruling.outcome, Outcome::undecided)
           << "the referee should reach a ruling, but says: " << ruling.reason << "\n"
           << log;
       const bool hasCheaterWon = ruling.winner == cheater;
-      EXPECT_FALSE(ruling.hasImpossibleMove && hasCheaterWon)
+      EXPECT_FALSE(ruling.outcome == Outcome::impossibleMove && hasCheaterWon)
           << "an impossible move shouldn't win the duel:\n"
           << log;
     }

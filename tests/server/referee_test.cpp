@@ -192,7 +192,7 @@ TEST_F(RefereeTest, RefereeDecidesNothingWithoutTheBattleModule) {
 
   const server::Ruling ruling = server::settle(rulesOfInstallation, battle, /*moves=*/"", /*nextMover=*/one);
   EXPECT_THAT(ruling.reason, testing::StartsWith("there is no referee: module"));
-  EXPECT_FALSE(ruling.winner || ruling.isUnfinished) << "nothing should be decided";
+  EXPECT_EQ(ruling.outcome, server::Ruling::Outcome::undecided);
 }
 
 // Both players have one health left, and the winner's titan beats the loser's imp. If the loser's client

@@ -458,7 +458,8 @@ static void checkRuling(const Library& library, const PlayedDuel& duel, const st
   if (!isUnfinished && end[0] != end[1]) winner = end[0] > end[1] ? 0 : 1;
 
   const server::Ruling ruling = server::settle(rulesOf(library), duel.battle, log, nextMover);
-  if (ruling.winner == winner && ruling.isUnfinished == isUnfinished) return;
+  const bool isRuledUnfinished = ruling.outcome == server::Ruling::Outcome::unfinished;
+  if (ruling.winner == winner && isRuledUnfinished == isUnfinished) return;
   throw Failure("the referee sees another end than " + end.dump() + ": " + ruling.reason + "\n" + log);
 }
 
