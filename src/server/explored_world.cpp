@@ -37,16 +37,10 @@ Record ExploredWorld::record() const {
   return runtime::toBase64(bytes);
 }
 
-// Older records have several entries for one cell, one for each change. Only the last one is kept.
 ExploredWorld::ExploredWorld(const Record& saved)
     : indexes_(CellWord::MAX_SIZE * CellWord::MAX_SIZE, unchanged) {
-  const std::vector<PackedCell> entries = readCells(saved);
-  std::vector<std::uint32_t> lastEntries = indexes_;  // for each place of the map
-  for (std::uint32_t i = 0; i < entries.size(); ++i) lastEntries[indexOf(placeOf(entries[i]))] = i;
-  for (std::uint32_t i = 0; i < entries.size(); ++i) {
-    const bool isLastEntry = lastEntries[indexOf(placeOf(entries[i]))] == i;
-    if (isLastEntry) put(entries[i]);
-  }
+  // Older records have an entry for each change of a cell, of which the last one remains.
+  for (const PackedCell cell : readCells(saved)) put(cell);
 }
 
 void ExploredWorld::put(PackedCell cell) {
