@@ -6,7 +6,6 @@
 #include "core/formats.h"
 #include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
-#include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/bots.h"
 #include "server/clan.h"
@@ -14,11 +13,14 @@
 #include "server/database.h"
 #include "server/game.h"
 #include "server/login_record.h"
+#include "server/old_clans.h"
 
 using lobby::ItemKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
+
+// The clans of server.json
 
 // Returns the record of one of server.json's clans. The file lists the members by their names, the leader
 // first: {"Vera": {"rank": 4, "deposit": 45000, "rating": 1800}, ...}
@@ -84,6 +86,59 @@ static Record memberOfFile(const Record& serverJson, const std::string& tag, con
   return player;
 }
 
+// The first start of a server
+
+// Returns the record of one of server.json's clans, and saves its members as players.
+static Record createClanOfFile(const Record& serverJson, const std::string& tag, Database& database,
+                               double unixTime) {
+  Record clan = clanOfFile(serverJson, tag);
+  replaceRelativeDates(clan, unixTime);  // such as {"days_ago": 30}
+  for (const auto& [id, entry] : clan["members"].items()) {
+    const Record player = memberOfFile(serverJson, tag, id, unixTime);
+    database.save(Database::Table::players, id, player);
+    updateRatings(database, id, player);
+  }
+  return clan;
+}
+
+void beginClans(const Rules& rules, Database& database, double unixTime) {
+  if (!database.isEmpty(Database::Table::clans)) return;
+  const Record& serverJson = *rules.file;
+  database.runTransaction([&] {
+    std::map<std::string, Record> clans =
+        moveClansOutOfPlayers(database, unixTime);  // empty in new databases
+    for (const auto& [tag, ignored] : member(serverJson, "clans").items()) {
+      const std::string key = Clan::keyOf(tag);
+      if (!clans.contains(key)) clans[key] = createClanOfFile(serverJson, tag, database, unixTime);
+    }
+    for (auto& [key, clan] : clans) {
+      Clan(rules.variables, std::move(clan)).save(database);
+    }
+  });
+}
+
+// New players
+
+void joinInitialClan(Game& game, Player& player) {
+  const std::string tag = toText(member(player.user(), UserKey::CLAN_TAG));
+  // Only clans store how much each member has given. The copy of the model player still contains it.
+  const std::uint32_t coinsGivenToClan = toUnsigned(member(player.record, "deposit"));
+  player.record.erase("deposit");
+  if (tag.empty()) return;  // the model player has no clan
+
+  Clan* clan = game.clan(tag);
+  const bool canJoin = clan && clan->freePlaces() > 0;
+  if (!canJoin) {
+    player.user().erase(UserKey::CLAN_TAG);
+    return;
+  }
+  clan->add(player.id, coinsGivenToClan);
+  const bool isFirstPlayer = isBot(clan->leader());
+  if (isFirstPlayer) clan->setLeader(player.id);
+}
+
+// Model players
+
 static PublicProfile profileOf(const Record& player) {
   const Record values = valuesAt(PublicProfile::paths, player);
   return PublicProfile(values);
@@ -105,93 +160,6 @@ Record clanOfModelPlayer(const Record& serverJson, const Record& modelPlayer, co
   // The model player has never logged in. `loginRecord` converts this to a Unix time.
   clanForClients["realtime"]["last_leader_visit"] = {{"days_ago", 1}};
   return clanForClients;
-}
-
-void joinInitialClan(Game& game, Player& player) {
-  const std::string tag = toText(member(player.user(), UserKey::CLAN_TAG));
-  // Only clans store how much each member has given. The copy of the model player still contains it.
-  const std::uint32_t coinsGivenToClan = toUnsigned(member(player.record, "deposit"));
-  player.record.erase("deposit");
-  if (tag.empty()) return;  // the model player has no clan
-
-  Clan* clan = game.clan(tag);
-  const bool canJoin = clan && clan->freePlaces() > 0;
-  if (!canJoin) {
-    player.user().erase(UserKey::CLAN_TAG);
-    return;
-  }
-  clan->add(player.id, coinsGivenToClan);
-  const bool isFirstPlayer = isBot(clan->leader());
-  if (isFirstPlayer) clan->setLeader(player.id);
-}
-
-// Fills a new clan's record with the copy that a member's record contained. Data about other members is
-// dropped, since it was never correct in these copies. `players` are the ids of all players who are in a
-// clan.
-static void copyOldClan(Record oldClan, Record& clan, const std::string& firstMember,
-                        const std::vector<std::string>& players, double unixTime) {
-  replaceRelativeDates(oldClan, unixTime);  // such as {"days_ago": 30}
-  for (const char* part : {"snapshot", "realtime"}) clan[part].merge_patch(member(oldClan, part));
-  for (const char* field : {"leader_name", "members_count", "member_qvuids", "member_names", "member_avatars",
-                            "member_flags", "member_deposits"}) {
-    clan["snapshot"].erase(field);
-  }
-
-  std::string leader = toText(member(member(oldClan, "snapshot"), "leader_qvuid"));
-  const bool isLeaderMember = runtime::holds(players, leader);
-  if (!isLeaderMember) leader = firstMember;
-  clan["snapshot"]["leader_qvuid"] = leader;
-}
-
-// Converts old databases, in which each player's record has its own copy of the clan: removes the copies and
-// returns the clans, by their keys. The first member's copy is used.
-static std::map<std::string, Record> clansOfOldPlayers(Database& database, double unixTime) {
-  std::map<std::string, Record> clans;
-  const std::vector<std::string> players = database.idsWithValue(Database::Table::players, "user.clan_tag");
-  for (const std::string& id : players) {
-    Record player = database.find(Database::Table::players, id).value();
-    const Record oldClan = member(player["session"], "clan");
-    player["session"].erase("clan");
-
-    const std::string tag = toText(player["user"][UserKey::CLAN_TAG]);
-    Record& clan = clans[Clan::keyOf(tag)];  // null before the first member
-    if (clan.is_null()) clan = Clan::newRecord({.tag = tag, .leader = id, .unixMs = unixTime});
-    const bool isFirstMember = clan["members"].empty();
-    // Replaces the new record's default values, but adds no members: each one is added below.
-    if (isFirstMember && oldClan.is_object()) copyOldClan(oldClan, clan, id, players, unixTime);
-    clan["members"][id] = {{"deposit", 0}};  // old databases don't say reliably what each member has given
-
-    database.save(Database::Table::players, id, player);
-  }
-  return clans;
-}
-
-// Returns the record of one of server.json's clans, and saves its members as players.
-static Record createClanOfFile(const Record& serverJson, const std::string& tag, Database& database,
-                               double unixTime) {
-  Record clan = clanOfFile(serverJson, tag);
-  replaceRelativeDates(clan, unixTime);  // such as {"days_ago": 30}
-  for (const auto& [id, entry] : clan["members"].items()) {
-    const Record player = memberOfFile(serverJson, tag, id, unixTime);
-    database.save(Database::Table::players, id, player);
-    updateRatings(database, id, player);
-  }
-  return clan;
-}
-
-void beginClans(const Rules& rules, Database& database, double unixTime) {
-  if (!database.isEmpty(Database::Table::clans)) return;
-  const Record& serverJson = *rules.file;
-  database.runTransaction([&] {
-    std::map<std::string, Record> clans = clansOfOldPlayers(database, unixTime);  // empty in new databases
-    for (const auto& [tag, ignored] : member(serverJson, "clans").items()) {
-      const std::string key = Clan::keyOf(tag);
-      if (!clans.contains(key)) clans[key] = createClanOfFile(serverJson, tag, database, unixTime);
-    }
-    for (auto& [key, clan] : clans) {
-      Clan(rules.variables, std::move(clan)).save(database);
-    }
-  });
 }
 
 }  // namespace server
