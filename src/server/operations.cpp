@@ -24,8 +24,8 @@ std::uint32_t Request::amount(const char* name, std::uint32_t most) const {
 static std::map<std::string_view, const OperationRow*> operationsByName() {
   std::map<std::string_view, const OperationRow*> operations;
   for (const auto& area :
-       {peopleOperations, cardOperations, kingdomOperations, eventOperations, lessonOperations,
-        clanOperations, battleOperations, dungeonOperations, raidOperations, shopOperations,
+       {clientOperations, peopleOperations, cardOperations, kingdomOperations, eventOperations,
+        lessonOperations, clanOperations, battleOperations, dungeonOperations, raidOperations, shopOperations,
         worldMapOperations, mailOperations, adminOperations}) {
     for (const OperationRow& row : area) operations[row.name] = &row;
   }

@@ -1,14 +1,16 @@
-#include "server/operations.h"
-
+// What players are given from time to time: the daily bonus, rewards for quests and achievements, and the
+// prizes of weekly events.
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "lobby/rules/achievements_set.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/user_keys.h"
 #include "runtime/lists.h"
+#include "server/operations.h"
 
-using lobby::LoginKey, lobby::UserKey, lobby::WeeklyEventType;
+using lobby::AchievementsSet, lobby::LoginKey, lobby::UserKey, lobby::WeeklyEventType;
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
 namespace server {
@@ -44,19 +46,48 @@ static Record collectDailyBonus(const Request& request) {
   return {{"hardcurrency_gain", amount}, {"hardcurrency", player.gain("hardcurrency", amount)}};
 }
 
-// Pays the reward of a daily quest.
+// Pays the reward of a daily quest. If the player may have seen outdated data, the request contains a price:
+// for example, a new day may have begun, at which all completed quests were paid. Clients then expect the
+// error "other_price", after which they only update what they show. Any other error would be shown as a
+// failure.
 static Record collectQuest(const Request& request) {
   DailyQuests& quests = request.player().quests;
   const std::string quest = toText(request["id"]);
-  // Clients add a price if the player may have seen outdated data. For example, a new day may have begun, at
-  // which all completed quests were paid. After the error "other_price", clients only update what they show.
-  // Other errors would be shown as a failure.
-  const bool mayBePaidAlready = !request["__price"].is_null();
-  if (mayBePaidAlready) answerErrorUnless(quests.canCollect(quest), "other_price");
+  const bool mayBeOutdated = !request["__price"].is_null();
+  if (mayBeOutdated) answerErrorUnless(quests.canCollect(quest), "other_price");
   return quests.collect(quest);
 }
 
-// Weekly events. They all share one waiting time.
+// Whether the player has earned the achievement with this reward
+static bool hasEarned(const Player& player, const std::string& reward) {
+  const std::uint32_t earned = toUnsigned(member(player.user(), UserKey::ACHIEVEMENTS));  // a bit for each
+  for (std::uint32_t achievement = 0; achievement < AchievementsSet::ACHIEVEMENTS_NUM; ++achievement) {
+    const std::uint32_t bit = 1u << achievement;
+    if (AchievementsSet::rewardOf(achievement) == reward) return (earned & bit) != 0;
+  }
+  return false;  // there is no such achievement
+}
+
+// Pays the rewards of some achievements. The client shows achievements in rows, and the request names a row
+// and the columns in it.
+static Record collectAchievements(const Request& request) {
+  Player& player = request.player();
+  const auto& emeraldsByRow = request.game.rules.variables.ACHIEVEMENT_REWARDS;
+  const std::uint32_t row = toUnsigned(request["row_index"]);
+  const Record& columns = request["reward_slots"];
+  rejectUnless(row < emeraldsByRow.size() && !columns.empty(), "nothing to collect");
+  for (const Record& column : columns) {
+    const std::string reward = AchievementsSet::rewardID(row, toUnsigned(column));
+    rejectUnless(hasEarned(player, reward), "not earned");
+    rejectUnless(player.amountOf(reward) == 0, "already rewarded");
+    player.addItem(reward);  // this item marks it as collected; the emeralds are paid below
+  }
+  const auto count = static_cast<std::uint32_t>(columns.size());
+  const std::uint32_t emeralds = count * emeraldsByRow[row];
+  return {{"hardcurrency_gain", emeralds}, {"hardcurrency", player.gain("hardcurrency", emeralds)}};
+}
+
+// The goblins and the warlock: weekly events that share one waiting time
 
 // Throws a Refusal if the player can't begin an attempt now, because there is another event or none, or
 // because this one ends in a minute.
@@ -68,8 +99,9 @@ static void rejectUnlessEventRuns(const Game& game, std::string_view type) {
   rejectUnless(canBegin, "no such event now");
 }
 
-// Begins an attempt if there is such an event and no waiting time. Adds the next waiting time to the answer.
-static void beginAttempt(const Request& request, std::string_view eventType, Record& answer) {
+// Begins an attempt if there is such an event and no waiting time. Returns an answer with the end of the next
+// waiting time.
+static Record beginAttempt(const Request& request, std::string_view eventType) {
   rejectUnlessEventRuns(request.game, eventType);
   Player& player = request.player();
   const double waitEnd = toNumber(member(player.user(), UserKey::WEEKLYEVENT_CD_END_MS));
@@ -78,7 +110,7 @@ static void beginAttempt(const Request& request, std::string_view eventType, Rec
   const double waitSeconds = toNumber(request.game.rules.value("rules.events.wait"));
   const double nextWaitEnd = player.now + waitSeconds * 1000;
   player.user()[UserKey::WEEKLYEVENT_CD_END_MS] = nextWaitEnd;
-  answer["new_cd_ms"] = nextWaitEnd;
+  return {{"new_cd_ms", nextWaitEnd}};
 }
 
 // Whether the card is in this list, and the player doesn't own it
@@ -96,8 +128,9 @@ static Record askRiddle(const Request& request) {
   const std::uint32_t riddleCount = toUnsigned(request["nq"]);
   rejectUnless(riddleCount > 0, "no riddles");
 
-  Record answer{{"qidx", request.game.randomBelow(riddleCount)}};
-  beginAttempt(request, WeeklyEventType::GOBLINS, answer);
+  const std::uint32_t riddle = request.game.randomBelow(riddleCount);
+  Record answer = beginAttempt(request, WeeklyEventType::GOBLINS);
+  answer["qidx"] = riddle;
   player.record["event_attempt"] = {{"prize", true}};  // lets `rewardRiddle` give one prize
   return answer;
 }
@@ -136,18 +169,20 @@ static Record playWarlock(const Request& request) {
   const std::string card = toText(request["target_card_id"]);
   rejectUnless(canWin(player, game.rules.items.warlock_cards, card), "no such prize");
   const std::uint32_t price = game.rules.variables.WEEKLYEVENT_WARLOCK_CATALYSTS_PRICE;
-  Record answer = {{"catalysts", player.pay("catalysts", price)}};
+  const std::uint32_t catalystsLeft = player.pay("catalysts", price);  // undone if the attempt is rejected
   const bool wins = game.randomBelow(cups) == 0;
+  Record answer = beginAttempt(request, WeeklyEventType::WARLOCK);
+  answer["catalysts"] = catalystsLeft;
   if (wins) {
     const std::uint32_t shards = game.rules.number("rules.events.warlock.shards");
     answer["card_id"] = card;
     answer["shards_gain"] = shards;
     giveShards(game, player, card, shards);
   }
-  // Throws if there is no such event now, which also undoes the payment.
-  beginAttempt(request, WeeklyEventType::WARLOCK, answer);
   return answer;
 }
+
+// The secret chest
 
 // Each week, players get a chest that they can open after a while.
 static Record openSecretChest(const Request& request) {
@@ -171,6 +206,7 @@ static constexpr OperationRow eventRows[] = {
     {"misc: start_weeklyevent_warlock_session", playWarlock},
     {"misc: consume_secret_chest", openSecretChest},
     {"misc: consume_quest_reward", collectQuest},
+    {"misc: collect_achievement_reward", collectAchievements},
     {"misc: collect_dailybonus", collectDailyBonus},
 };
 const std::span<const OperationRow> eventOperations = eventRows;

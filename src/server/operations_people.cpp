@@ -1,8 +1,7 @@
-#include "server/operations.h"
-
+// What players know about each other: profiles, rankings, friends who play the game, whose chat lines they
+// hide, and who has invited whom.
 #include <nlohmann/json.hpp>
 
-#include "lobby/rules/achievements_set.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/player_records.h"
@@ -12,52 +11,14 @@
 #include "runtime/text.h"
 #include "server/clan_description.h"
 #include "server/clean_text.h"
-#include "server/login_record.h"
-#include "server/store.h"
+#include "server/operations.h"
 
-using lobby::AchievementsSet, lobby::ItemKey, lobby::LoginKey, lobby::UserKey;
+using lobby::ItemKey, lobby::LoginKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-// For requests that need nothing but an answer, which always contains the time
-static Record nothing(const Request&) { return Record::object(); }
-
-// The player's record, with the values that clients read in its "session", but the server saves elsewhere
-static Record recordForClient(Game& game, const Player& player) {
-  Record record = player.record;
-  if (const Clan* clan = player.clan()) {
-    record["session"]["clan"] = describeClan(game, *clan, ClanDetail::withMembers);
-  } else {
-    record["user"].erase(UserKey::CLAN_TAG);  // could still name a clan that doesn't list the player
-  }
-  record["session"][LoginKey::SEASONS] = game.ranking.seasons();
-  record["session"]["lottery_slots"] = member(player.record, "lottery_slots");
-  return record;
-}
-
-// Returns the player's login record. Clients request it when they have started and, with the list "given_up",
-// whenever their data may be outdated, such as after a lost answer.
-static Record fetchOwnData(const Request& request) {
-  Game& game = request.game;
-  const bool hasJustStarted = request["given_up"].is_null();
-  // A client that was restarted has forgotten its duel, so the player leaves it.
-  if (hasJustStarted) game.duels.leaveAfterRestart(request.sender, request["duel_reports"]);
-  Player& player = request.player();
-  // Updated after lost answers, too, since players may keep the game open for weeks.
-  player.user()[UserKey::LAST_LOGIN_MS] = player.now;
-  game.calendar.updateEvents(player);  // a new week may have begun since the login
-
-  const Record record = recordForClient(game, player);
-  Record answer =
-      loginRecord(*game.rules.file, record, player.id, game.clock.unixTime(), game.rules.packedConfig);
-  answer["first_session"] = member(player.record, "logins") == 1;
-  Record purchase = nextTransaction(game, player);
-  if (!purchase.is_null()) answer["inapp_txn"] = std::move(purchase);
-  // The answer contains the friends who have sent keys. Clients only show them once they have started.
-  if (hasJustStarted) player.session().erase(LoginKey::CHESTKEY_SENDERS);
-  return answer;
-}
+// The player's own profile
 
 // Returns the address of a player's page, or a placeholder. Others choose to open it, so any host is allowed.
 static std::string validPageUrl(const std::string& url) {
@@ -66,15 +27,6 @@ static std::string validPageUrl(const std::string& url) {
   const bool isValid = isFromWeb && url.size() <= longest;
   if (!isValid) return lobby::UserPersonalData::EMPTY;
   return cleaned(url, longest);
-}
-
-// Returns a player's personal data, with the default picture if others may not load the player's own. If
-// there is no such player, `data` and the result are null.
-static Record shownData(const Game& game, Record data) {
-  if (!data.is_object()) return data;
-  const std::string picture = toText(member(data, "avatar_url"));
-  data["avatar_url"] = game.pictures.allowedOrDefault(picture);
-  return data;
 }
 
 // Saves the name that the request contains, if any. Clients send the name from the social network until the
@@ -123,6 +75,17 @@ static Record updatePersonalData(const Request& request) {
   // score of 0. The names in other rankings are updated when the player is saved.
   request.game.database.addScore(lobby::ScoreTableType::COINS, {player.id, player.name(), /*value=*/0});
   return Record::object();
+}
+
+// Other players
+
+// Returns a player's personal data, with the default picture if others may not load the player's own. If
+// there is no such player, `data` and the result are null.
+static Record shownData(const Game& game, Record data) {
+  if (!data.is_object()) return data;
+  const std::string picture = toText(member(data, "avatar_url"));
+  data["avatar_url"] = game.pictures.allowedOrDefault(picture);
+  return data;
 }
 
 // The part of a player's record that everybody may know
@@ -191,9 +154,26 @@ static Record fetchPersonalData(const Request& request) {
   return {{listName, list}};
 }
 
-// Lists of players are saved as clients read them: joined to a string, such as "fb@12345;se@anna".
+// Returns the best players or clans of a season.
+static Record fetchRanking(const Request& request) {
+  const std::string table = toText(request["table_type"]);
+  const std::int32_t season = runtime::toInteger(request["season_id"]);
+  return request.game.ranking.fetch(table, season);
+}
 
-// Returns a list of players' ids, which is saved as one string: "se@anna;se@ben".
+// Returns which of the friends in the list "uids" play the game, by their indexes in it: [0, 12].
+static Record detectFriends(const Request& request) {
+  std::vector<std::string> ids;
+  for (const Record& uid : request["uids"]) ids.push_back(request.idOf(uid));
+  Record indexes = Record::array();
+  for (const std::string& index : request.game.database.indexesOfExisting(Database::Table::players, ids)) {
+    indexes.push_back(toUnsigned(Record(index)));  // the database returns texts, such as "12"
+  }
+  return {{"result", std::move(indexes)}};
+}
+
+// Lists of players. Each is saved as clients read it: as one string, such as "fb@12345;se@anna".
+
 static std::vector<std::string> listIn(const Record& user, const char* name) {
   const std::string joined = toText(member(user, name));
   if (joined.empty()) return {};
@@ -262,80 +242,9 @@ static Record takeReferralPrize(const Request& request) {
   return {{"card_id", card}};
 }
 
-// Returns the best players or clans of a season.
-static Record fetchRanking(const Request& request) {
-  const std::string table = toText(request["table_type"]);
-  const std::int32_t season = runtime::toInteger(request["season_id"]);
-  return request.game.ranking.fetch(table, season);
-}
-
-// A ticket is a message to the support, which is written to the log.
-static Record takeTicket(const Request& request) {
-  static constexpr std::size_t longest = 2000;
-  static constexpr double pause = 20 * 3600e3;  // milliseconds, as in lobbies
-  Player& player = request.player();
-  Record& lastTicket = player.user()[LoginKey::LAST_TICKET_SENT_MS];
-  const bool isFirst = !lastTicket.is_number();
-  const double nextAllowed = toNumber(lastTicket) + pause;
-  rejectUnless(isFirst || player.now + clockTolerance >= nextAllowed, "too early for another one");
-  lastTicket = player.now;
-  request.game.logAlways(player.id + " asks for support: " + quote(request["text"], longest));
-  return Record::object();
-}
-
-// Logs an error that the client has noticed.
-static Record reportError(const Request& request) {
-  static constexpr std::size_t longest = 4000;
-  request.game.log.write(request.sender + " reports an error: " + quote(request.data, longest));
-  return Record::object();
-}
-
-// Whether the player has earned the achievement with this reward
-static bool hasEarned(const Player& player, const std::string& reward) {
-  const std::uint32_t earned = toUnsigned(member(player.user(), UserKey::ACHIEVEMENTS));  // a bit for each
-  for (std::uint32_t achievement = 0; achievement < AchievementsSet::ACHIEVEMENTS_NUM; ++achievement) {
-    const std::uint32_t bit = 1u << achievement;
-    if (AchievementsSet::rewardOf(achievement) == reward) return (earned & bit) != 0;
-  }
-  return false;  // there is no such achievement
-}
-
-// Pays the rewards of some achievements. The client shows achievements in rows, and the request names a row
-// and the columns in it.
-static Record collectAchievements(const Request& request) {
-  Player& player = request.player();
-  const auto& emeraldsByRow = request.game.rules.variables.ACHIEVEMENT_REWARDS;
-  const std::uint32_t row = toUnsigned(request["row_index"]);
-  const Record& columns = request["reward_slots"];
-  rejectUnless(row < emeraldsByRow.size() && !columns.empty(), "nothing to collect");
-  for (const Record& column : columns) {
-    const std::string reward = AchievementsSet::rewardID(row, toUnsigned(column));
-    rejectUnless(hasEarned(player, reward), "not earned");
-    rejectUnless(player.amountOf(reward) == 0, "already rewarded");
-    player.addItem(reward);  // this item marks it as collected; the emeralds are paid below
-  }
-  const auto count = static_cast<std::uint32_t>(columns.size());
-  const std::uint32_t emeralds = count * emeraldsByRow[row];
-  return {{"hardcurrency_gain", emeralds}, {"hardcurrency", player.gain("hardcurrency", emeralds)}};
-}
-
-// Returns which of the friends in the list "uids" play the game, by their indexes in it: [0, 12].
-static Record detectFriends(const Request& request) {
-  std::vector<std::string> ids;
-  for (const Record& uid : request["uids"]) ids.push_back(request.idOf(uid));
-  Record indexes = Record::array();
-  for (const std::string& index : request.game.database.indexesOfExisting(Database::Table::players, ids)) {
-    indexes.push_back(toUnsigned(Record(index)));  // the database returns texts, such as "12"
-  }
-  return {{"result", std::move(indexes)}};
-}
-
 static constexpr OperationRow peopleRows[] = {
-    {"users.fetch_own_data", fetchOwnData, OnRepeat::runAgain},
     {"users.fetch", fetchPlayer, OnRepeat::runAgain},
     {"users.fetch_personal_data", fetchPersonalData, OnRepeat::runAgain},
-    {"time.sync", nothing, OnRepeat::runAgain},
-    {"push_id.store", nothing, OnRepeat::runAgain},
     {"personal_data.update", updatePersonalData, OnRepeat::runAgain},
     {"ranktable.fetch", fetchRanking, OnRepeat::runAgain},
     {"users: detect_appfriends", detectFriends, OnRepeat::runAgain},
@@ -343,9 +252,6 @@ static constexpr OperationRow peopleRows[] = {
     {"misc: chat_unban_user", unbanInChat},
     {"misc: commit_referrer", nameReferrer},
     {"misc: take_referral_program_prize", takeReferralPrize},
-    {"misc: support_ticket", takeTicket},
-    {"misc: client.uncaught_error", reportError},
-    {"misc: collect_achievement_reward", collectAchievements},
 };
 const std::span<const OperationRow> peopleOperations = peopleRows;
 
