@@ -1,5 +1,4 @@
-#include "server/operations.h"
-
+// Decks, and everything that changes single cards: upgrades, skills, limits, scrolls and fusing.
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
@@ -10,12 +9,15 @@
 #include "lobby/rules/user_keys.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/operations.h"
 #include "server/trophies.h"
 
 using lobby::InventoryUnitCardSKU, lobby::ItemKey, lobby::StatisticKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
+
+// Decks
 
 // Throws a CodedRefusal if the player can't have this deck.
 static void demandAllowedDeck(const lobby::DeckPreset& deck, const Player& player) {
@@ -39,11 +41,10 @@ static void demandAllowedDeck(const lobby::DeckPreset& deck, const Player& playe
 static void saveDeck(Player& player, const std::string& key, const std::string& text) {
   lobby::DeckPreset deck(player.rules.items);
   deck.deserialize(text);
-  // If the text lists a card twice, the deck has it only once, and its own text is shorter. The texts can't
-  // be compared themselves, since the order of the cards may differ.
   const std::string sortedText = deck.serialize();
-  const bool isAnyListedTwice = sortedText.size() != text.size();
-  answerErrorUnless(!isAnyListedTwice, "card_twice");
+  const std::size_t listedCards = runtime::split(text, ";").size();
+  const std::size_t differentCards = runtime::split(sortedText, ";").size();
+  answerErrorUnless(listedCards == differentCards, "card_twice");
   demandAllowedDeck(deck, player);
   player.user()[key] = sortedText;
 }
@@ -66,6 +67,8 @@ static Record saveDecks(const Request& request) {
   }
   return Record::object();
 }
+
+// Cards that the player owns
 
 // Returns the catalogue's entry for the card that this field of the request names. Throws a Refusal if the
 // player doesn't own the card, or if it is of a different kind.
@@ -115,46 +118,71 @@ static std::uint32_t catalystBonus(const Player& player) {
   return static_cast<std::uint32_t>(std::max(bonus, 0));
 }
 
-// Returns the card's level after an attempt to raise it.
-static std::uint32_t drawNewLevel(Game& game, std::uint32_t level, const lobby::CardUpgrade& attempt,
-                                  bool canLoseLevel) {
-  const bool isSuccess = game.randomBelow(100) < attempt.chance;
-  if (isSuccess) return level + 1;
-  if (!canLoseLevel) return level;
-  const bool losesLevel = game.randomBelow(100) < attempt.downgrade_chance;
-  return losesLevel ? level - 1 : level;
-}
+// An attempt to upgrade a card, for which the player has paid
+struct UpgradeAttempt {
+  std::uint32_t level;  // the card's present one
+  lobby::CardUpgrade odds;
+  bool canLoseLevel;
+};
 
-// One attempt to upgrade a card. It may fail, and then also lower the card's level. `currency` is what the
-// player pays with: "softcurrency" or "scrolls".
-static Record upgrade(const Request& request, const lobby::InventoryCardSKU& card, const char* currency,
-                      bool isLesson = false) {
+// Pays for an attempt, also with catalysts if the request says so. Adds to the answer how much is left.
+// `currency` is "softcurrency" or "scrolls".
+static UpgradeAttempt payUpgrade(const Request& request, const lobby::InventoryCardSKU& card,
+                                 const char* currency, Record& answer) {
   Player& player = request.player();
   const lobby::ServerVariables& variables = request.game.rules.variables;
   const std::uint32_t level = player.itemValue(card.id, ItemKey::LEVEL);
   const std::optional<std::uint32_t> workshopLevel = buildingLevel(player, lobby::workshopOf(card));
-  lobby::CardUpgrade attempt = lobby::cardUpgrade(variables, card, level, workshopLevel);
-  rejectUnless(attempt.price > 0, "no upgrade is possible");
+  lobby::CardUpgrade odds = lobby::cardUpgrade(variables, card, level, workshopLevel);
+  rejectUnless(odds.price > 0, "no upgrade is possible");
 
-  Record answer{{currency, player.pay(currency, attempt.price)}};
+  answer[currency] = player.pay(currency, odds.price);
   const bool usesCatalysts = request["use_catalyst"] == true;
   if (usesCatalysts) {
-    answer["catalysts"] = player.pay("catalysts", attempt.catalysts);
-    attempt.chance = lobby::catalysedChance(variables, attempt.chance, catalystBonus(player));
+    answer["catalysts"] = player.pay("catalysts", odds.catalysts);
+    odds.chance = lobby::catalysedChance(variables, odds.chance, catalystBonus(player));
   }
+  const bool isProtected = usesCatalysts || player.vip();
+  return {.level = level, .odds = odds, .canLoseLevel = !isProtected && level > 0};
+}
 
-  const bool canLoseLevel = !usesCatalysts && !player.vip() && level > 0;  // catalysts and VIP protect it
-  std::uint32_t newLevel = level + 1;
-  if (!isLesson) newLevel = drawNewLevel(request.game, level, attempt, canLoseLevel);
-  if (newLevel > level) {
-    request.game.chat.publishNews(player, lobby::ChatMessage::TYPE_CARDUPGRADE, {card.id, newLevel});
+// Returns the card's level after the attempt, which may fail, and then also lower the level.
+static std::uint32_t drawNewLevel(Game& game, const UpgradeAttempt& attempt) {
+  const std::uint32_t level = attempt.level;
+  const bool isSuccess = game.randomBelow(100) < attempt.odds.chance;
+  if (isSuccess) return level + 1;
+  if (!attempt.canLoseLevel) return level;
+  const bool losesLevel = game.randomBelow(100) < attempt.odds.downgrade_chance;
+  return losesLevel ? level - 1 : level;
+}
+
+// Counts the attempt, saves the card's new level if it has changed, and publishes a success in the chat.
+static void finishUpgrade(const Request& request, const std::string& card, const UpgradeAttempt& attempt,
+                          std::uint32_t newLevel, Record& answer) {
+  Player& player = request.player();
+  if (newLevel > attempt.level) {
+    request.game.chat.publishNews(player, lobby::ChatMessage::TYPE_CARDUPGRADE, {card, newLevel});
   }
-  if (newLevel != level) {
+  if (newLevel != attempt.level) {
     answer["new_level"] = newLevel;
-    entryOf(player, card.id)[ItemKey::LEVEL] = newLevel;
+    entryOf(player, card)[ItemKey::LEVEL] = newLevel;
   }
   player.increment(StatisticKey::CARD_UPGRADE_ATTEMPTS);
-  if (!isLesson) maybeFindTrophyChest(request.game, player, "card_upgrade", answer);
+}
+
+static Record upgrade(const Request& request, const lobby::InventoryCardSKU& card, const char* currency) {
+  Record answer;
+  const UpgradeAttempt attempt = payUpgrade(request, card, currency, answer);
+  const std::uint32_t newLevel = drawNewLevel(request.game, attempt);
+  finishUpgrade(request, card.id, attempt, newLevel, answer);
+  maybeFindTrophyChest(request.game, request.player(), "card_upgrade", answer);
+  return answer;
+}
+
+static Record upgradeInLesson(const Request& request, const lobby::InventoryCardSKU& card) {
+  Record answer;
+  const UpgradeAttempt attempt = payUpgrade(request, card, "softcurrency", answer);
+  finishUpgrade(request, card.id, attempt, /*newLevel=*/attempt.level + 1, answer);
   return answer;
 }
 
@@ -164,7 +192,8 @@ static bool isUnit(const lobby::InventoryCardSKU& card) {
 
 static Record upgradeUnit(const Request& request) {
   const auto& card = ownCard<InventoryUnitCardSKU>(request, "id");
-  return upgrade(request, card, "softcurrency", isUpgradeOfLesson(request));
+  if (isUpgradeOfLesson(request)) return upgradeInLesson(request, card);
+  return upgrade(request, card, "softcurrency");
 }
 
 // Support cards are weapons and spells. Units have the same base class, but a request of their own.
