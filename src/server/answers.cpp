@@ -80,7 +80,7 @@ static void cacheAnswer(Player& player, Record answer) {
 
 // Called if the client has given up a request because no answer arrived. If the request has run nevertheless,
 // some operations give back what the player has paid.
-static void giveUpRequest(Player& player, const std::string& number) {
+static void giveUpRequest(Game& game, Player& player, const std::string& number) {
   Record& answers = cachedAnswersOf(player);
   forbidRequest(player, number);  // it may still arrive, or be repeated
   const auto answer = findAnswer(answers, number);
@@ -88,16 +88,16 @@ static void giveUpRequest(Player& player, const std::string& number) {
 
   const OperationRow* operation = findOperation(toText(answer->at(operationIndex)));
   answers.erase(answer);
-  if (operation && operation->compensate) operation->compensate(player, number);
+  if (operation && operation->compensate) operation->compensate(game, player, number);
 }
 
 // Called for the numbers of the requests that the client has given up.
-static void giveUpRequests(Player& player, const Record& numbers) {
+static void giveUpRequests(Game& game, Player& player, const Record& numbers) {
   const bool isValid = numbers.is_array() && numbers.size() <= mostAnswers;
   rejectUnless(isValid, "invalid list of request numbers");
   for (const Record& value : numbers) {
     const std::string number = requireRequestNumber(value);
-    giveUpRequest(player, number);
+    giveUpRequest(game, player, number);
   }
 }
 
@@ -138,7 +138,7 @@ static Record answerToRepetition(const Player& player, const Record& cachedAnswe
 
 Record answerOnce(const OperationRow& operation, const Request& request) {
   const Record& givenUp = request["given_up"];  // numbers of other requests
-  if (!givenUp.is_null()) giveUpRequests(request.player(), givenUp);
+  if (!givenUp.is_null()) giveUpRequests(request.game, request.player(), givenUp);
   const bool isNumbered = !request.number().is_null();  // clients number requests that they may repeat
   if (!isNumbered) return runWithQuestProgress(operation, request);
 

@@ -23,10 +23,10 @@ std::uint32_t Request::amount(const char* name, std::uint32_t most) const {
 // Collects the operations of all areas of the game.
 static std::map<std::string_view, const OperationRow*> operationsByName() {
   std::map<std::string_view, const OperationRow*> operations;
-  for (const auto& area :
-       {clientOperations, peopleOperations, cardOperations, kingdomOperations, eventOperations,
-        lessonOperations, clanOperations, battleOperations, dungeonOperations, raidOperations, shopOperations,
-        worldMapOperations, mailOperations, adminOperations}) {
+  for (const auto& area : {clientOperations, peopleOperations, cardOperations, kingdomOperations,
+                           mineOperations, chestOperations, eventOperations, lessonOperations, clanOperations,
+                           battleOperations, dungeonOperations, raidOperations, shopOperations,
+                           worldMapOperations, mailOperations, adminOperations}) {
     for (const OperationRow& row : area) operations[row.name] = &row;
   }
   return operations;

@@ -36,11 +36,12 @@ struct OperationRow {
   Operation run;
   OnRepeat onRepeat = OnRepeat::sendFirstAnswer;
   // Called if the operation has run, but its answer got lost. Gives back what the player has lost by that.
-  void (*compensate)(Player& player, const std::string& number) = nullptr;
+  void (*compensate)(Game& game, Player& player, const std::string& number) = nullptr;
 };
 extern const std::span<const OperationRow> clientOperations, peopleOperations, cardOperations,
-    kingdomOperations, eventOperations, lessonOperations, clanOperations, battleOperations, dungeonOperations,
-    raidOperations, shopOperations, worldMapOperations, mailOperations, adminOperations;
+    kingdomOperations, mineOperations, chestOperations, eventOperations, lessonOperations, clanOperations,
+    battleOperations, dungeonOperations, raidOperations, shopOperations, worldMapOperations, mailOperations,
+    adminOperations;
 
 // Returns the operation with the name of a request, or null if it is unknown. For requests such as
 // "misc.commands", the name contains the command: "misc: practice_reward".

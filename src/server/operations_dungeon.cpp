@@ -19,7 +19,7 @@ namespace server {
 
 // Called if the answer to `enterDungeon` got lost. The player has paid, so the next entry is free. Does
 // nothing if another device has begun a new run since.
-static void allowFreeEntry(Player& player, const std::string& requestNumber) {
+static void allowFreeEntry(Game&, Player& player, const std::string& requestNumber) {
   const Record& run = member(player.record, "dungeon");
   const bool isSameRun = member(run, "number") == requestNumber;
   if (isSameRun) player.session()[LoginKey::DUNGEON_IS_PAID] = true;

@@ -136,7 +136,7 @@ static Record askRiddle(const Request& request) {
 }
 
 // Called if the answer of `askRiddle` got lost. Allows another attempt, unless the prize was taken.
-static void giveRiddleBack(Player& player, const std::string&) {
+static void giveRiddleBack(Game&, Player& player, const std::string&) {
   const bool isPrizeWaiting = member(player.record, "event_attempt").contains("prize");
   if (!isPrizeWaiting) return;
   player.record.erase("event_attempt");

@@ -46,12 +46,12 @@ static Record searchRaid(const Request& request) {
 // The raid. Leaving it costs the attempt, too.
 
 // Called if the client reports that the answer to `beginRaid` got lost.
-static void cancelRaid(Player& player, const std::string&) {
+static void cancelRaid(Game& game, Player& player, const std::string&) {
   Record& raid = player.record["raid"];
   const bool isRunning = raid.contains("salt");
   if (!isRunning) return;
   raid.erase("salt");
-  refundRaid(player);
+  refundRaid(game, player);
 }
 
 // Begins a raid on one of the victims that `searchRaid` has offered.
@@ -62,7 +62,7 @@ static Record beginRaid(const Request& request) {
   const Record& victims = member(raid, "victims");
   const bool wasOffered = slot < victims.size() && victims[slot] == request["qvuid"];
   rejectUnless(wasOffered, "the player wasn't offered this opponent");
-  payRaid(request.game, player);
+  payRaid(player);
   raid["slot"] = slot;
   raid["salt"] = randomSecret();  // for the signature of the result
   raid["since"] = player.now;

@@ -19,12 +19,11 @@ static std::uint32_t mostAttempts(const Player& player) {
   return static_cast<std::uint32_t>(variables.RAID_MAX_TRIALS * factor);
 }
 
-// How often an answer got lost since the last refill, as clients claim. Only the first ones are refunded.
-static constexpr char refundClaimsKey[] = "raids_given_back";
-static constexpr std::uint32_t mostRefunds = 2;
+// Field of a player's record: how many raids were interrupted since the last refill, as the client claims
+static constexpr char interruptedRaids[] = "raids_given_back";
 
 void refillRaids(Player& player) {
-  player.record.erase(refundClaimsKey);  // `refundRaid` counts its few refunds from 0 again
+  player.record.erase(interruptedRaids);
   player.user()[UserKey::RAID_TRIALS] = mostAttempts(player);
   player.user().erase(UserKey::RAID_TRIALS_RESET_MS);
 }
@@ -36,19 +35,7 @@ void refillRaidsIfDue(Player& player) {
   if (isDue) refillRaids(player);
 }
 
-// Logs once that `refundRaid` has stopped refunding interrupted raids, since that function has no access to
-// the log. The player's record contains how many refunds were claimed. After logging, this counter is raised
-// by one, so that it isn't logged again.
-static void logFirstDeniedRefund(Game& game, Player& player) {
-  static constexpr std::uint32_t firstDenied = mostRefunds + 1, firstDeniedAndLogged = mostRefunds + 2;
-  if (toUnsigned(member(player.record, refundClaimsKey)) != firstDenied) return;
-  player.record[refundClaimsKey] = firstDeniedAndLogged;
-  game.log.write(player.id +
-                 " has interrupted more raids than a bad connection explains; the attempts aren't refunded");
-}
-
-void payRaid(Game& game, Player& player) {
-  logFirstDeniedRefund(game, player);
+void payRaid(Player& player) {
   refillRaidsIfDue(player);
   Record& user = player.user();
   const std::uint32_t before = toUnsigned(user[UserKey::RAID_TRIALS]);
@@ -62,9 +49,18 @@ void payRaid(Game& game, Player& player) {
   }
 }
 
-void refundRaid(Player& player) {
-  const std::uint32_t claims = increase(player.record[refundClaimsKey], 1);
-  if (claims > mostRefunds) return;
+void refundRaid(Game& game, Player& player) {
+  static constexpr std::uint32_t mostRefunds = 2;
+  const std::uint32_t interrupted = increase(player.record[interruptedRaids], 1);
+  if (interrupted > mostRefunds) {
+    const bool isFirstDenied = interrupted == mostRefunds + 1;
+    if (isFirstDenied) {  // later ones aren't logged
+      game.log.write(
+          player.id +
+          " has interrupted more raids than a bad connection explains; the attempts aren't refunded");
+    }
+    return;
+  }
 
   const std::uint32_t left = toUnsigned(player.user()[UserKey::RAID_TRIALS]);
   player.user()[UserKey::RAID_TRIALS] = std::min(left + 1, mostAttempts(player));

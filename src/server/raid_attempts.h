@@ -7,10 +7,10 @@ namespace server {
 class Game;
 class Player;
 
-void payRaid(Game& game, Player& player);  // uses up an attempt; throws a Refusal if there is none
+void payRaid(Player& player);  // uses up an attempt; throws a Refusal if there is none
 // Gives an attempt back after an interrupted raid. Players who are losing could interrupt it on purpose, so
-// only a few are given back until the next refill.
-void refundRaid(Player& player);
+// only a few are given back until the next refill. The log names players who claim more.
+void refundRaid(Game& game, Player& player);
 
 void refillRaids(Player& player);       // restores all attempts
 void refillRaidsIfDue(Player& player);  // does so if the waiting time is over
