@@ -16,6 +16,8 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 namespace server {
 
 static constexpr std::size_t numSlots = 3;
+static constexpr std::uint32_t ratingReach =
+    300;  // largest difference between the ratings of player and victim
 
 Record describeForRaid(const Game& game, const Player& player) {
   const lobby::AllItemsDatabase& items = player.rules.items;
@@ -56,39 +58,41 @@ static Player loadVictim(Game& game, const std::string& id) {
   return {game.rules, id, std::move(record), game.clock.unixTime()};
 }
 
-// Called if too few victims were found. Adds bots to them until each slot has one. These bots have different
-// names, and the cards in the player's description. They aren't in the database. Their ratings are random,
-// from `lowestRating` up to `ratingRange` points more.
-static void addStandIns(Game& game, const Player& player, const Record& playersDescription,
-                        std::uint32_t lowestRating, std::uint32_t ratingRange, std::vector<Record>& victims) {
-  Record names = game.rules.value("rules.opponents");
+// Draws the name of a stand-in, and removes it from the list, so that each one is drawn only once. Names
+// whose default picture is the player's own are skipped, as long as the others are enough for all empty
+// slots.
+static std::string drawStandIn(Game& game, const Player& player, Record& names, std::size_t emptySlots) {
   const std::string platform = player.id.substr(0, player.id.find('@'));
-  while (victims.size() < numSlots) {
+  while (true) {
     const std::size_t drawn = game.randomBelow(names.size());
-    const std::string name = toText(names[drawn]);
-    const std::string id = botId(platform, name);
-    names.erase(drawn);  // each name is drawn only once, even if it is skipped below
-    const std::size_t emptySlots = numSlots - victims.size();
-    const bool areOthersEnough = names.size() >= emptySlots;  // the remaining names
-    const bool hasPlayersPicture = looksLike(player, id);
-    if (hasPlayersPicture && areOthersEnough) continue;
+    const std::string id = botId(platform, toText(names[drawn]));
+    names.erase(drawn);
+    const bool areOthersEnough = names.size() >= emptySlots;
+    const bool isSkipped = looksLike(player, id) && areOthersEnough;
+    if (!isSkipped) return id;
+  }
+}
 
-    Record standIn = playersDescription;
-    standIn["name"] = name;
-    standIn["qvuid"] = id;
-    standIn["avatar"] = lobby::UserPersonalData::EMPTY;
-    standIn["rating"] = lowestRating + game.randomBelow(ratingRange);
-    victims.push_back(std::move(standIn));
+// Called if too few victims were found. Adds bots to them until each slot has one. These stand-ins aren't in
+// the database, and get their cards later.
+static void addStandIns(Game& game, const Player& player, std::uint32_t lowestRating,
+                        std::vector<Record>& victims) {
+  Record names = game.rules.value("rules.opponents");
+  while (victims.size() < numSlots) {
+    const std::string id = drawStandIn(game, player, names, /*emptySlots=*/numSlots - victims.size());
+    const std::uint32_t rating = lowestRating + game.randomBelow(2 * ratingReach);
+    victims.push_back({{"qvuid", id},
+                       {"name", nameOfBot(id)},
+                       {"avatar", lobby::UserPersonalData::EMPTY},
+                       {"rating", rating}});
   }
 }
 
 // Returns a victim for each slot, with a rating similar to the player's: other players, and bots.
-static std::vector<Record> findSimilarVictims(Game& game, const Player& player,
-                                              const Record& playersDescription) {
-  static constexpr std::uint32_t reach = 300;  // largest difference between the ratings
-  const std::uint32_t rating = toUnsigned(playersDescription["rating"]);
-  const std::uint32_t lowest = rating - std::min(rating, reach);
-  const std::uint32_t highest = rating + reach;
+static std::vector<Record> findSimilarVictims(Game& game, const Player& player) {
+  const std::uint32_t rating = toUnsigned(member(player.user(), UserKey::RATING));
+  const std::uint32_t lowest = rating - std::min(rating, ratingReach);
+  const std::uint32_t highest = rating + ratingReach;
   constexpr std::size_t mostCandidates = 2 * numSlots;  // more than needed, since some are skipped
   std::vector<Record> victims;
   for (const std::string& id : game.database.playersRated(lowest, highest, mostCandidates)) {
@@ -99,7 +103,7 @@ static std::vector<Record> findSimilarVictims(Game& game, const Player& player,
     const Player victim = loadVictim(game, id);
     victims.push_back(describeForRaid(game, victim));
   }
-  addStandIns(game, player, playersDescription, lowest, /*ratingRange=*/2 * reach, victims);
+  addStandIns(game, player, lowest, victims);
   return victims;
 }
 
@@ -137,11 +141,11 @@ void updateRaidDifficulty(Player& player, bool victory) {
 }
 
 std::vector<Record> findVictims(Game& game, const Player& player) {
-  const Record playersDescription = describeForRaid(game, player);
-  std::vector<Record> victims = findSimilarVictims(game, player, playersDescription);
+  std::vector<Record> victims = findSimilarVictims(game, player);
   const auto ratingOf = [](const Record& victim) { return toUnsigned(victim["rating"]); };
   std::ranges::sort(victims, /*comparison=*/{}, ratingOf);
 
+  const Record playersDescription = describeForRaid(game, player);
   // All bots get the player's cards. More of these have a higher level in later slots, and after victories.
   const int percentForVictories = runtime::toInteger(member(player.record, raidDifficultyKey));
   for (std::size_t slot = 0; slot < victims.size(); ++slot) {
