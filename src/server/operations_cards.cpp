@@ -41,12 +41,11 @@ static void demandAllowedDeck(const lobby::DeckPreset& deck, const Player& playe
 static void saveDeck(Player& player, const std::string& key, const std::string& text) {
   lobby::DeckPreset deck(player.rules.items);
   deck.deserialize(text);
-  const std::string sortedText = deck.serialize();
-  const std::size_t listedCards = runtime::split(text, ";").size();
-  const std::size_t differentCards = runtime::split(sortedText, ";").size();
+  const auto listedCards = std::ranges::count(text, ':');
+  const auto differentCards = std::ssize(deck.allIds());
   answerErrorUnless(listedCards == differentCards, "card_twice");
   demandAllowedDeck(deck, player);
-  player.user()[key] = sortedText;
+  player.user()[key] = deck.serialize();
 }
 
 // Saves those of the player's three decks that the request contains, and which of them is the current one.
