@@ -73,6 +73,16 @@ void InventoryBuildingMine::assignSlot(std::size_t index, std::string content) {
   slots.at(index) = std::move(content);
 }
 
+std::string InventoryBuildingMine::serialize() const {
+  std::string serialized_slots;
+  for (const std::string& content : slots) {
+    const bool is_empty = content == EMPTY;
+    serialized_slots += is_empty ? "-" : content;
+    serialized_slots += ";";
+  }
+  return serialized_slots;
+}
+
 void InventoryBuildingMine::deserialize(std::string_view serialized_slots) {
   std::vector<std::string> entries = runtime::split(serialized_slots, ";");
   entries.pop_back();  // the empty text behind the last ";"
