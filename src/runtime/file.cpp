@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstring>
 #include <fstream>
 #include <iterator>
@@ -36,17 +37,38 @@ static bool writeInPlace(const std::filesystem::path& file, std::string_view byt
   return !stream.fail();
 }
 
-// Writes a new file next to the old one, and then replaces the old one by it. Returns false if this fails.
-static bool writeAndReplace(const std::filesystem::path& file, std::string_view bytes) {
-  const std::string processId = std::to_string(getpid());  // other processes may be writing the same file
-  const std::filesystem::path newFile = file.string() + "." + processId + ".new";
-  std::error_code error;
-  const bool isWritten = writeInPlace(newFile, bytes);
-  if (isWritten) {
-    rename(newFile, file, error);
-    if (!error) return true;
+// Creates a file that only the user may read, and waits until its content is on the disk. Returns false if
+// this fails; `errno` then contains the reason.
+static bool writeToDisk(const std::filesystem::path& file, std::string_view bytes) {
+  ::unlink(file.c_str());  // may be left over from a crash, and have other access rights
+  constexpr int onlyForUser = 0600;
+  const int descriptor = ::open(file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, onlyForUser);
+  if (descriptor < 0) return false;
+
+  while (!bytes.empty()) {  // a nearly full disk first takes a part, and then reports the error
+    const ssize_t numWritten = ::write(descriptor, bytes.data(), bytes.size());
+    if (numWritten <= 0) break;
+    bytes.remove_prefix(static_cast<std::size_t>(numWritten));
   }
-  remove(newFile, error);
+  const bool isOnDisk = bytes.empty() && ::fsync(descriptor) == 0;
+  const int error = errno;  // `close` may change it
+  ::close(descriptor);
+  errno = error;
+  return isOnDisk;
+}
+
+using Writer = bool (*)(const std::filesystem::path& file, std::string_view bytes);
+
+// Lets `write` create a new file next to the old one, and then replaces the old one by it. Returns false if
+// this fails, and keeps the `errno` of the failure.
+static bool replaceFile(const std::filesystem::path& file, std::string_view bytes, Writer write) {
+  const std::string processId = std::to_string(getpid());  // other processes may be writing the same file
+  const std::string newFile = file.string() + "." + processId + ".new";
+  const bool isReplaced = write(newFile, bytes) && ::rename(newFile.c_str(), file.c_str()) == 0;
+  if (isReplaced) return true;
+  const int error = errno;  // `unlink` may change it
+  ::unlink(newFile.c_str());
+  errno = error;
   return false;
 }
 
@@ -55,8 +77,7 @@ void writeFile(const std::filesystem::path& file, std::string_view bytes) {
   const std::filesystem::file_status status = symlink_status(file, ignored);
   // Devices and links must not be replaced by a regular file.
   const bool isReplaceable = !exists(status) || is_regular_file(status);
-  const auto write = isReplaceable ? writeAndReplace : writeInPlace;
-  const bool isWritten = write(file, bytes);
+  const bool isWritten = isReplaceable ? replaceFile(file, bytes, writeInPlace) : writeInPlace(file, bytes);
   if (!isWritten) throw std::runtime_error(file.string() + ": can't be written");
 }
 
@@ -69,28 +90,10 @@ static bool syncFolder(const std::filesystem::path& folder) {
   return isSynced;
 }
 
-// `error` is the value of `errno`.
-[[noreturn]] static void throwWriteError(const std::filesystem::path& file, int error) {
-  throw std::runtime_error(file.string() + ": can't be written: " + std::strerror(error));
-}
-
 void writeDurably(const std::filesystem::path& file, std::string_view bytes) {
-  const std::string newFile = file.string() + ".new";
-  ::unlink(newFile.c_str());  // may be left over from a crash
-  constexpr int onlyForUser = 0600;
-  const int descriptor = ::open(newFile.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, onlyForUser);
-  if (descriptor < 0) throwWriteError(file, errno);
-
-  const ssize_t numWritten = ::write(descriptor, bytes.data(), bytes.size());
-  const bool isWritten = numWritten == static_cast<ssize_t>(bytes.size());
-  const bool isOnDisk = isWritten && ::fsync(descriptor) == 0;
-  const int writeError = errno;  // `close` may change it
-  ::close(descriptor);
-  if (!isOnDisk) throwWriteError(file, writeError);
-
-  const bool isRenamed = ::rename(newFile.c_str(), file.c_str()) == 0;
-  const bool isReplaced = isRenamed && syncFolder(file.parent_path());
-  if (!isReplaced) throwWriteError(file, errno);
+  const std::filesystem::path folder = absolute(file).parent_path();
+  const bool isWritten = replaceFile(file, bytes, writeToDisk) && syncFolder(folder);
+  if (!isWritten) throw std::runtime_error(file.string() + ": can't be written: " + std::strerror(errno));
 }
 
 }  // namespace runtime
