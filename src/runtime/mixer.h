@@ -1,8 +1,6 @@
 // Plays sounds. While there is no sound device, they are silent, but still end after their usual time.
 #pragma once
 
-#include <array>
-#include <atomic>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -17,10 +15,11 @@ namespace runtime {
 
 class Mixer;
 
-// A sound that is being played.
+// A sound that is being played. `Mixer::play` creates it.
 class SoundChannel {
  public:
-  SoundChannel(Mixer& mixer, SoundPtr sound, double volume);  // for the mixer, see `Mixer::play`
+  // `device` is null if sounds only take their time, without being heard.
+  SoundChannel(Mixer& mixer, const Clock& clock, SoundDevice* device, SoundPtr sound, double volume);
 
   void setVolume(double volume);  // above 1 is louder than recorded
   double volume() const { return volume_; }
@@ -33,23 +32,26 @@ class SoundChannel {
   std::function<void()> completion;
 
  private:
-  friend class Mixer;
+  friend class Mixer;  // begins and ends it
   void begin(double start, int repeats);
+  void end();
   void playOnDevice();
-  void continueSilently() { deviceChannel_ = -1; }
+  void continueSilently() { deviceChannel_.reset(); }
   void continueOnNewDevice();
-  bool isOnDevice() const { return deviceChannel_ >= 0; }
   bool isFinished() const;
-  void applyVolume() const;
+  Loudness loudness() const;
+  void applyLoudness();
 
   Mixer& mixer_;
+  const Clock& clock_;
+  SoundDevice* const device_;
   const SoundPtr sound_;
   std::shared_ptr<Mix_Chunk> samples_;  // those that the device plays
   double volume_, panning_ = 0;
   // The position in the sound where playing begins, in seconds; then times of the clock, in milliseconds
   double start_ = 0, begunAt_ = 0, endsAt_ = 0;
   int repeats_ = 0;
-  int deviceChannel_ = -1;  // number of its SDL channel; -1: without a device
+  std::optional<int> deviceChannel_;  // the device's channel that plays the sound; not set: it is silent
   bool playing_ = true;
 };
 using SoundChannelPtr = std::shared_ptr<SoundChannel>;
@@ -65,30 +67,22 @@ class Mixer {
   // Plays the sound from `start` (seconds) to its end, and then repeats that part `repeats` times. Returns
   // null if `sound` is null or no channel is free.
   SoundChannelPtr play(SoundPtr sound, double volume = 1, int repeats = 0, double start = 0);
-  void completeFinished();      // called in each turn; calls `completion` of the sounds that have ended
-  void setLevel(double level);  // volume of all sounds together
+  void stop(SoundChannel& channel);  // doesn't call its `completion`; may destroy it
+  void completeFinished();           // called in each turn; calls `completion` of the sounds that have ended
+  void setLevel(double level);       // volume of all sounds together
   double level() const { return level_; }
   const std::vector<SoundChannelPtr>& playing() const { return channels_; }
 
   static constexpr int maxChannels = SoundDevice::numChannels;
 
  private:
-  friend class SoundChannel;
-  static void amplify(int channel, void* stream, int bytes, void* gain);
-  int freeDeviceChannel() const;
   void updateDevice();
 
   const Clock& clock_;
   Errors& errors_;
   double level_ = 1;
+  std::optional<SoundDevice> device_;      // not set if sounds should only take their time
   std::vector<SoundChannelPtr> channels_;  // those that are playing
-  struct Gain {
-    std::atomic<float> left, right;
-  };
-  std::array<Gain, maxChannels> gains_{};  // by SDL channel; read by the audio thread
-  // Not set if sounds should only take their time, without being heard. Closed before the others are
-  // destroyed, because its thread uses them.
-  std::optional<SoundDevice> device_;
 };
 
 }  // namespace runtime

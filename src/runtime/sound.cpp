@@ -55,13 +55,15 @@ static void freeChunk(Mix_Chunk* chunk) {
   Mix_FreeChunk(chunk);
 }
 
-// Opens a device that plays nothing, because SDL_mixer needs one to measure a sound.
-// Called while no other device is open.
+// Opens a device that plays nothing, which the driver "dummy" provides. Called while no other device is open.
 static void openSilentDevice() {
-  SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
-  SDL_InitSubSystem(SDL_INIT_AUDIO);  // starts this driver, unless a mixer has already started another one
-  SDL_AudioInit("dummy");             // replaces the mixer's driver, which has found no device
+  constexpr const char* silentDriver = "dummy";
+  const bool hasDriver = SDL_WasInit(SDL_INIT_AUDIO) != 0;  // of a SoundDevice that has found no device
+  SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, silentDriver, SDL_HINT_OVERRIDE);
+  SDL_InitSubSystem(SDL_INIT_AUDIO);  // starts the silent driver, unless there is one already
   SDL_ResetHint(SDL_HINT_AUDIODRIVER);
+  if (hasDriver) SDL_AudioInit(silentDriver);  // replaces it; the SoundDevice starts another one later
+
   constexpr int samplesPerBuffer = 64;  // few, because closing the device waits for them
   Mix_OpenAudio(SoundDevice::samplesPerSecond, AUDIO_S16SYS, SoundDevice::numSpeakers, samplesPerBuffer);
 }

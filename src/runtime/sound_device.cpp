@@ -3,7 +3,9 @@
 #include <SDL2/SDL.h>
 #include <SDL2/SDL_mixer.h>
 
+#include <algorithm>
 #include <chrono>
+#include <cstdint>
 
 namespace runtime {
 
@@ -16,6 +18,7 @@ SoundDevice::SoundDevice(const Clock& clock) : clock_(clock) {
 
 SoundDevice::~SoundDevice() {
   if (attempt_.valid()) attempt_.wait();  // its thread uses this object
+  const std::scoped_lock lock(changes);
   close();
 }
 
@@ -47,7 +50,7 @@ bool SoundDevice::open() {
   return true;
 }
 
-// Closes the device, if one is open, and stops SDL's audio.
+// Closes the device, if one is open, and stops SDL's audio. `changes` must be locked.
 void SoundDevice::close() {
   if (audio_ == Audio::deviceOpen) Mix_CloseAudio();
   if (audio_ != Audio::off) SDL_QuitSubSystem(SDL_INIT_AUDIO);
@@ -57,7 +60,10 @@ void SoundDevice::close() {
 void SoundDevice::update() {
   const bool isOpening = attempt_.valid();
   if (isOpening) return finishOpening();
-  if (isWorking_ && isLost()) isWorking_ = false;
+  if (isWorking_ && isLost()) {
+    isWorking_ = false;
+    for (Channel& channel : channels_) channel.isTaken = false;
+  }
   if (!isWorking_) openAfterPause();
 }
 
@@ -84,6 +90,45 @@ void SoundDevice::finishOpening() {
   const std::future_status status = attempt_.wait_for(std::chrono::seconds(0));
   const bool isOver = status == std::future_status::ready;
   if (isOver) isWorking_ = attempt_.get();
+}
+
+// Channels
+
+std::optional<int> SoundDevice::play(Mix_Chunk& samples, int repeats, Loudness loudness) {
+  const auto free = std::ranges::find(channels_, false, &Channel::isTaken);
+  if (free == channels_.end()) return std::nullopt;
+  const int number = static_cast<int>(free - channels_.begin());
+  setLoudness(number, loudness);
+  constexpr Mix_EffectDone_t onEnd = nullptr;
+  Mix_RegisterEffect(number, amplify, onEnd, &*free);  // SDL_mixer removes the effect when the channel ends
+  free->isTaken = Mix_PlayChannel(number, &samples, repeats) >= 0;
+  if (!free->isTaken) return std::nullopt;
+  return number;
+}
+
+void SoundDevice::setLoudness(int channel, Loudness loudness) {
+  channels_[channel].left = loudness.left;
+  channels_[channel].right = loudness.right;
+}
+
+// Called by the audio thread for each part of a sound. Applies the loudness to the samples, because SDL_mixer
+// can't play sounds louder than recorded.
+void SoundDevice::amplify(int, void* stream, int numBytes, void* ownChannel) {
+  const Channel& channel = *static_cast<const Channel*>(ownChannel);
+  const float factors[] = {channel.left, channel.right};
+  auto* samples = static_cast<std::int16_t*>(stream);  // for the left and the right speaker in turn
+  const int numSamples = numBytes / 2;
+  for (int i = 0; i < numSamples; ++i) {
+    const float amplified = static_cast<float>(samples[i]) * factors[i % 2];
+    samples[i] = static_cast<std::int16_t>(std::clamp(amplified, -32768.f, 32767.f));
+  }
+}
+
+bool SoundDevice::isPlaying(int channel) const { return Mix_Playing(channel); }
+
+void SoundDevice::stop(int channel) {
+  if (isPlaying(channel)) Mix_HaltChannel(channel);
+  channels_[channel].isTaken = false;
 }
 
 }  // namespace runtime
