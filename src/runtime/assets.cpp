@@ -14,10 +14,10 @@ static constexpr double loadingTime = 4;  // milliseconds in a row, before the l
 Assets::Assets(Application& application, double scale, bool mipmaps)
     : application_(application), scale_(scale), mipmaps_(mipmaps) {}
 
-Assets::~Assets() = default;
+Assets::~Assets() { endLoad(); }
 
 void Assets::enqueue(const std::string& folder) {
-  const std::filesystem::path path = application_.file(folder);
+  const std::filesystem::path path = application_.files.path(folder);
   std::set<std::filesystem::path> files;  // sorted, so that the order doesn't depend on the file system
   std::error_code error;
   std::filesystem::recursive_directory_iterator entry(path, error);
@@ -31,10 +31,16 @@ void Assets::enqueue(const std::string& folder) {
 }
 
 void Assets::load(std::function<void(double)> onProgress, std::function<void(const std::string&)> onLoaded) {
-  onProgress_ = std::move(onProgress);
-  onLoaded_ = std::move(onLoaded);
-  numLoaded_ = 0;
-  pollListener_ = std::make_shared<Listener>(application_.poll.add([this] { loadSome(); }));
+  endLoad();
+  load_ = std::make_shared<Load>(std::move(onProgress), std::move(onLoaded));
+  pollListener_ = application_.poll.add([this] { loadSome(); });
+}
+
+// Ends the current load, if there is one. Its callbacks aren't called any more.
+void Assets::endLoad() {
+  pollListener_.remove();
+  if (load_) load_->isOver = true;  // for `loadNext`, if one of the callbacks is running
+  load_.reset();
 }
 
 // Called by the loop until all queued files are loaded. Loads for a few milliseconds.
@@ -47,36 +53,31 @@ void Assets::loadSome() {
       return;
     }
     const bool isStillLoading = loadNext();
-    if (!isStillLoading) return;  // a callback has destroyed this object or called `load` again
+    if (!isStillLoading) return;  // this object may have been destroyed
   }
 
   // All files are loaded.
-  pollListener_.reset();
-  onLoaded_ = nullptr;  // has already been called for each file
-  const auto onProgress = std::exchange(onProgress_, nullptr);
+  const auto onProgress = load_->onProgress;
+  endLoad();
   if (onProgress) application_.errors.guard([&] { onProgress(1); });
 }
 
-// Loads the next file. Returns false if one of the callbacks destroys this object or calls `load` again.
+// Loads the next file. Returns false if one of the callbacks has ended the load.
 bool Assets::loadNext() {
-  // In both cases the listener is destroyed: `load` replaces it by another one, and the destructor frees it.
-  const std::weak_ptr<Listener> listenerOfThisLoad = pollListener_;
-  const auto isCancelled = [&] { return listenerOfThisLoad.expired(); };
-  Errors& errors = application_.errors;  // outlives this object, which a callback may destroy
+  const std::shared_ptr<Load> load = load_;  // the callbacks may destroy this object, but not the load
+  Errors& errors = application_.errors;
 
   const std::filesystem::path file = takeFirst(queue_);
-  ++numLoaded_;
+  ++load->numLoaded;
   loadFile(file);
-  const auto onLoaded = onLoaded_;  // a copy, because the callback may destroy the member
-  if (onLoaded) errors.guard([&] { onLoaded(/*name=*/file.stem()); });
-  if (isCancelled()) return false;
+  if (load->onLoaded) errors.guard([&] { load->onLoaded(/*name=*/file.stem()); });
+  if (load->isOver) return false;
 
   if (queue_.empty()) return true;  // `loadSome` reports the end
-  const std::size_t numAll = numLoaded_ + queue_.size();
-  const double share = static_cast<double>(numLoaded_) / static_cast<double>(numAll);
-  const auto onProgress = onProgress_;  // a copy for the same reason
-  if (onProgress) errors.guard([&] { onProgress(share); });
-  return !isCancelled();
+  const std::size_t numAll = load->numLoaded + queue_.size();
+  const double share = static_cast<double>(load->numLoaded) / static_cast<double>(numAll);
+  if (load->onProgress) errors.guard([&] { load->onProgress(share); });
+  return !load->isOver;
 }
 
 // Loads a file, depending on its extension. If that fails, the error is logged.
@@ -98,6 +99,9 @@ void Assets::loadFile(const std::filesystem::path& file) {
   }
 }
 
+// Decodes a picture that would otherwise decode itself when it is first drawn.
+static void decodePicture(const Picture& picture) { picture.pixels(); }
+
 void Assets::loadPicture(const std::string& name, const std::filesystem::path& file) {
   // A pink square takes the place of the picture. It stays if the file is broken, because `load` throws then.
   constexpr Picture::Pixel pink = 0xFFFF00FF;
@@ -106,9 +110,7 @@ void Assets::loadPicture(const std::string& name, const std::filesystem::path& f
 
   const PicturePtr picture = Picture::load(file);
   const bool decodesNow = application_.draws() && !decodesAtFirstUse;
-  // The first call of `pixels` decodes the picture. The const version is called, because the picture may then
-  // still free its pixels, and decode them again later.
-  if (decodesNow) std::as_const(*picture).pixels();
+  if (decodesNow) decodePicture(*picture);
   textures_[name] = std::make_shared<Texture>(picture, scale_, mipmaps_);
 }
 

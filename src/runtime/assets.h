@@ -9,8 +9,8 @@
 #include <pugixml.hpp>
 #include <string>
 
-#include "runtime/sound.h"
 #include "runtime/signal.h"
+#include "runtime/sound.h"
 #include "runtime/texture.h"
 
 namespace runtime {
@@ -47,6 +47,15 @@ class Assets {
   XmlPtr xml(const std::string& name) const;
 
  private:
+  // What `load` was called with. `isOver` becomes true when all files are loaded, `load` is called again, or
+  // the assets are destroyed.
+  struct Load {
+    std::function<void(double progress)> onProgress;
+    std::function<void(const std::string& name)> onLoaded;
+    std::size_t numLoaded = 0;
+    bool isOver = false;
+  };
+  void endLoad();
   void loadSome();
   bool loadNext();
   void loadFile(const std::filesystem::path& file);
@@ -60,10 +69,8 @@ class Assets {
   std::map<std::string, TexturePtr> textures_;
   std::map<std::string, SoundPtr> sounds_;
   std::map<std::string, XmlPtr> documents_;
-  std::function<void(double)> onProgress_;
-  std::function<void(const std::string&)> onLoaded_;
-  std::size_t numLoaded_ = 0;
-  std::shared_ptr<Listener> pollListener_;  // calls `loadSome`; null: nothing is being loaded
+  std::shared_ptr<Load> load_;  // null: nothing is being loaded
+  Listener pollListener_;       // calls `loadSome` during a load
 };
 
 }  // namespace runtime
