@@ -1,6 +1,7 @@
 #include "runtime/timer.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace runtime {
 
@@ -43,16 +44,14 @@ void Timers::turn() {
   lastClockTime_ = clockTime;
 
   if (!numStartsBeforeTurn_) beginTurn();  // loops without input needn't call it
-  // Timers that were started later only tick from the next turn on. This is a copy, because a tick may call
-  // `turn` itself, which resets the member.
-  const std::uint64_t numStartsBeforeTurn = *numStartsBeforeTurn_;
-  isTicking_ = true;  // meanwhile `now` returns the time of the tick
+  // Timers that were started later only tick from the next turn on.
+  const std::uint64_t numStartsBeforeTurn = *std::exchange(numStartsBeforeTurn_, std::nullopt);
+  const bool isNested = std::exchange(isTicking_, true);  // meanwhile `now` returns the time of the tick
   while (const std::shared_ptr<Entry> entry = nextDue(turnEnd, numStartsBeforeTurn)) {
     tick(*entry);
   }
-  isTicking_ = false;
-  now_ = turnEnd;
-  numStartsBeforeTurn_.reset();
+  isTicking_ = isNested;
+  now_ = std::max(now_, turnEnd);  // later if a tick has called `turn` itself
 }
 
 // Returns the timer that ticks next, or null if no other is due. Timers started during this turn aren't due.
