@@ -21,6 +21,10 @@ bool PointerTracker::showsHand() const {
   return false;
 }
 
+static void eraseFrom(std::vector<std::weak_ptr<DisplayObject>>& objects, const DisplayObject& object) {
+  std::erase_if(objects, [&](const auto& other) { return other.lock().get() == &object; });
+}
+
 // Input
 
 void PointerTracker::press(Point position, int id) {
@@ -28,7 +32,13 @@ void PointerTracker::press(Point position, int id) {
   pressedId_ = id;
   pressedAt_ = position;
   moveTo(position);
-  send(newEvent(PointerEvent::press, objectUnderPointer()));
+
+  DisplayObject& target = objectUnderPointer();
+  const Objects pressed = withAncestors(&target);
+  tapCandidates_.assign(pressed.begin(), pressed.end());
+  // A listener may stop the press. Then the ancestors that it hasn't reached can't be tapped.
+  const Objects notReached = send(newEvent(PointerEvent::press, target));
+  for (const auto& object : notReached) eraseFrom(tapCandidates_, *object);
 }
 
 void PointerTracker::move(Point position, int id) {
@@ -133,10 +143,6 @@ void PointerTracker::setHovered(DisplayObject* target) {
   }
 }
 
-static void eraseFrom(std::vector<std::weak_ptr<DisplayObject>>& objects, const DisplayObject& object) {
-  std::erase_if(objects, [&](const auto& other) { return other.lock().get() == &object; });
-}
-
 void PointerTracker::moveOutOf(DisplayObject& object) {
   // Removes the weak pointer to an object that has left the stage. It mustn't outlive the module that created
   // the object, because destroying it runs code of the module.
@@ -170,22 +176,19 @@ PointerEvent PointerTracker::newEvent(PointerEvent::Kind kind, DisplayObject& ta
 }
 
 // Sends the event to `pointerFilter`, the target, its ancestors and the stage, until a listener stops it.
-void PointerTracker::send(PointerEvent event) {
+// Returns the ancestors that it hasn't reached because the target or another ancestor has stopped it.
+PointerTracker::Objects PointerTracker::send(PointerEvent event) {
   // Collected before the first listener is called, since listeners may change the tree.
   const Objects receivers = withAncestors(event.target);
-  const bool isPress = event.kind == PointerEvent::press;
-  if (isPress) tapCandidates_.assign(receivers.begin(), receivers.end());
-
   stage_.pointerFilter.dispatch(errors_, event);
-  if (event.stopped) return;
-  for (const auto& receiver : receivers) {
-    if (!event.stopped) {
-      callListeners(*receiver, event);
-    } else if (isPress) {
-      eraseFrom(tapCandidates_, *receiver);  // ancestors that the press hasn't reached can't be tapped
-    }
+  if (event.stopped) return {};
+
+  for (auto receiver = receivers.begin(); receiver != receivers.end(); ++receiver) {
+    callListeners(**receiver, event);
+    if (event.stopped) return Objects(std::next(receiver), receivers.end());
   }
-  if (!event.stopped) stage_.pointer().dispatch(errors_, event);
+  stage_.pointer().dispatch(errors_, event);
+  return {};
 }
 
 // Sends an event that ancestors don't get: `over` or `out`.

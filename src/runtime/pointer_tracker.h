@@ -44,7 +44,7 @@ class PointerTracker {
   Objects withAncestors(DisplayObject* object) const;
   DisplayObject& objectUnderPointer() const;
   PointerEvent newEvent(PointerEvent::Kind kind, DisplayObject& target) const;
-  void send(PointerEvent event);
+  Objects send(PointerEvent event);
   void sendOnlyToTarget(PointerEvent event);
   void callListeners(DisplayObject& object, PointerEvent& event);
 
@@ -53,7 +53,7 @@ class PointerTracker {
   Point position_;
   std::optional<int> pressedId_;  // id of the pressed finger or mouse; not set while nothing is pressed
   Point pressedAt_;
-  // What a release would tap: the pressed object and its ancestors. Empty once the pointer has moved.
+  // What a release can tap: the pressed object and its ancestors. Empty once the pointer has moved.
   std::vector<std::weak_ptr<DisplayObject>> tapCandidates_;
   std::vector<DisplayObject*> hovered_;  // objects under the pointer, from the innermost to the stage's child
 };
