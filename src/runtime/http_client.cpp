@@ -166,8 +166,9 @@ HttpCall HttpClient::send(HttpRequest request, std::function<void(HttpAnswer)> a
   Network& network = application_.network;
   const auto exchange =
       std::make_shared<HttpCall::Exchange>(network, connections_, std::move(request), std::move(answered));
-  // The callback keeps the exchange alive until the request has ended.
-  network.start(exchange->easy, [exchange](int result) { exchange->finish(result); });
+  const std::shared_ptr<void> easy(exchange,
+                                   exchange->easy);  // also keeps the exchange, which owns the handle
+  network.start(easy, [exchange](int result) { exchange->finish(result); });
   HttpCall call;
   call.exchange_ = exchange;
   return call;

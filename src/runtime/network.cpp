@@ -39,12 +39,10 @@ void Network::serve() {
   int ignoredCount = 0;
   curl_multi_perform(multi_.get(), &ignoredCount);
   while (const CURLMsg* message = curl_multi_info_read(multi_.get(), &ignoredCount)) {
-    // A message reports that a request has ended. `cancel` makes it invalid, so its values are copied.
-    void* const easy = message->easy_handle;
+    // A message reports that a request has ended. Removing the request makes it invalid.
     const int result = message->data.result;
-    const auto onEnd = std::exchange(requests_[easy], {});
-    cancel(easy);  // removes the request
-    errors_.guard([&] { onEnd(result); });
+    const Request request = remove(message->easy_handle);
+    errors_.guard([&] { request.onEnd(result); });
   }
 }
 
@@ -62,15 +60,20 @@ void Network::finish(double milliseconds) {
   }
 }
 
-void Network::start(void* easy, std::function<void(int)> onEnd) {
-  requests_[easy] = std::move(onEnd);
-  curl_multi_add_handle(multi_.get(), easy);
+void Network::start(std::shared_ptr<void> easy, std::function<void(int)> onEnd) {
+  void* const handle = easy.get();
+  requests_[handle] = {std::move(easy), std::move(onEnd)};
+  curl_multi_add_handle(multi_.get(), handle);
 }
 
-void Network::cancel(void* easy) {
-  const auto request = requests_.extract(easy);  // keeps the callback, which owns the handle, until the end
-  const bool isKnown = !request.empty();
-  if (isKnown) curl_multi_remove_handle(multi_.get(), easy);
+void Network::cancel(void* easy) { remove(easy); }
+
+// Stops the request of this handle, and returns it. The result is empty if the request has already ended.
+Network::Request Network::remove(void* easy) {
+  auto request = requests_.extract(easy);
+  if (request.empty()) return {};
+  curl_multi_remove_handle(multi_.get(), easy);
+  return std::move(request.mapped());
 }
 
 }  // namespace runtime

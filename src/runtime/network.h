@@ -15,7 +15,7 @@ class Network {
   ~Network();
   Network(const Network&) = delete;
 
-  // Waits for this time, or until a socket is ready or `wake` is called.
+  // Waits for this time, but at most a second, or until a socket is ready or `wake` is called.
   void wait(double milliseconds);
   void wake();   // ends the current wait, or the next one; can be called by any thread
   void serve();  // advances the requests, and reports those that have finished
@@ -24,18 +24,24 @@ class Network {
   void watch(int socket, bool wantsToWrite) { watchedSockets_[socket] = wantsToWrite; }
   void stopWatching(int socket) { watchedSockets_.erase(socket); }
 
-  // Starts an HTTP request. `easy` is its libcurl handle, which must be owned by `onEnd`. `onEnd` is called
-  // with libcurl's result code.
-  void start(void* easy, std::function<void(int result)> onEnd);
-  void cancel(void* easy);  // ends the request with this handle, and doesn't call its `onEnd`
+  // Starts the HTTP request of a libcurl handle, which is kept until the request has ended. `onEnd` is then
+  // called with libcurl's result code.
+  void start(std::shared_ptr<void> easy, std::function<void(int result)> onEnd);
+  void cancel(void* easy);  // ends the request of this handle, and doesn't call its `onEnd`
   // Waits until all requests have finished or the time is over. Their callbacks aren't called.
   void finish(double milliseconds);
 
  private:
+  struct Request {
+    std::shared_ptr<void> easy;  // its libcurl handle
+    std::function<void(int result)> onEnd;
+  };
+  Request remove(void* easy);
+
   Errors& errors_;
   std::shared_ptr<void> multi_;         // libcurl's handle for all requests together
   std::map<int, bool> watchedSockets_;  // with whether `wait` also ends when they can be written
-  std::map<void*, std::function<void(int result)>> requests_;  // the `onEnd` of each handle
+  std::map<void*, Request> requests_;   // those that are running, by their handle
 };
 
 }  // namespace runtime

@@ -1,4 +1,4 @@
-// A TCP connection to a server.
+// A TCP connection to a program, usually on this machine.
 #pragma once
 
 #include <cstdint>
@@ -16,6 +16,8 @@ class Application;
 // object.
 class TcpClient {
  public:
+  // `host` should be an address, such as "127.0.0.1": looking up a name would stop the loop for that time. If
+  // a name has several addresses, only the first one is tried.
   TcpClient(Application& application, const std::string& host, std::uint16_t port);
   ~TcpClient();
   TcpClient(const TcpClient&) = delete;
