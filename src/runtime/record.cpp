@@ -97,42 +97,6 @@ const Record& member(const Record& record, std::string_view key) {
   return found == record.end() ? absent : *found;
 }
 
-// Whether the whole text was read as a number.
-static bool isComplete(const std::from_chars_result& result, std::string_view text) {
-  const char* const end = text.data() + text.size();
-  return result.ec == std::errc() && result.ptr == end;
-}
-
-static double parseDecimal(std::string_view text) {
-  double number = 0;
-  const char* const end = text.data() + text.size();
-  const auto result = std::from_chars(text.data(), end, number);
-  return isComplete(result, text) ? number : 0;
-}
-
-static double parseHexadecimal(std::string_view text) {
-  std::uint64_t number = 0;
-  const char* const end = text.data() + text.size();
-  const auto result = std::from_chars(text.data(), end, number, /*base=*/16);
-  return isComplete(result, text) ? static_cast<double>(number) : 0;
-}
-
-// Returns 0 unless the whole string is one number, decimal or hexadecimal with "0x". White space around it is
-// ignored.
-double toNumber(std::string_view text) {
-  constexpr std::string_view blanks = " \t\r\n";
-  const std::size_t first = text.find_first_not_of(blanks);
-  if (first == text.npos) return 0;
-  const std::size_t last = text.find_last_not_of(blanks);
-  text = text.substr(first, last - first + 1);
-
-  const bool hasPlus = text.size() > 1 && text[0] == '+' && text[1] != '-';
-  if (hasPlus) text.remove_prefix(1);  // std::from_chars doesn't accept it
-  const bool isHexadecimal = text.starts_with("0x") || text.starts_with("0X");
-  if (isHexadecimal) return parseHexadecimal(text.substr(2));
-  return parseDecimal(text);
-}
-
 double toNumber(const Record& value) {
   if (value.is_number()) return value.get<double>();
   if (value.is_boolean()) return value.get<bool>() ? 1 : 0;
@@ -143,19 +107,8 @@ double toNumber(const Record& value) {
   return 0;
 }
 
-// Numbers with more than 32 bits are truncated to the low 32 bits. So seeds and colours are read correctly
-// whether they were stored as signed or as unsigned numbers.
-static std::uint32_t low32Bits(double value) {
-  if (!std::isfinite(value)) return 0;
-  const double remainder = std::fmod(std::trunc(value), 0x1p32);  // negative if the value is
-  const auto integer = static_cast<std::int64_t>(remainder);
-  return static_cast<std::uint32_t>(integer);
-}
-
 std::int32_t toInteger(const Record& value) { return toInteger(toNumber(value)); }
-std::uint32_t toUnsigned(const Record& value) { return low32Bits(toNumber(value)); }
-std::int32_t toInteger(double value) { return static_cast<std::int32_t>(low32Bits(value)); }
-std::int32_t toInteger(std::string_view text) { return toInteger(toNumber(text)); }
+std::uint32_t toUnsigned(const Record& value) { return toUnsigned(toNumber(value)); }
 
 bool toBoolean(const Record& value) {
   if (value.is_string()) return !value.get_ref<const std::string&>().empty();
