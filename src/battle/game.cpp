@@ -223,7 +223,7 @@ void Game::ClearAll(bool restarting) {
   isRestarted = restarting;
   restartFunction = nullptr;
   // Pending callbacks do nothing from now on. Otherwise destroying them below would report errors.
-  guard_->alive = false;
+  guard_->end();
   lobby.Close();
   parts_->idleFrameRate.restoreUsualRate();
 

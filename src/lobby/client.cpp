@@ -182,7 +182,7 @@ Client::~Client() {
     application.stage.deactivated.dispatch(application.errors);
     application.errors.guard([this] { controller_->quit(); });
   }
-  completions_->alive = false;      // cancels callbacks of `completion`, which would report errors otherwise
+  completions_->end();              // cancels callbacks of `completion`, which would report errors otherwise
   application.errors.handler = {};  // it uses this client
   if (server.transport) server.transport->stop();
   application.stage.removeChildren();  // before the objects that listen for the removal are destroyed
@@ -221,7 +221,7 @@ void Client::createController() {
 }
 
 void Client::replaceSession(std::shared_ptr<GameSession> next) {
-  completions_->alive = false;  // cancels what the previous session was waiting for
+  completions_->end();  // cancels what the previous session was waiting for
   completions_ = std::make_shared<runtime::Done::Guard>(application.errors);
   session = std::move(next);
 }

@@ -3,9 +3,9 @@
 
 #include <functional>
 #include <memory>
-#include <memory_resource>
 
 #include "runtime/log.h"
+#include "runtime/pool_allocator.h"
 
 namespace runtime {
 
@@ -14,42 +14,40 @@ namespace runtime {
 // the game would wait forever.
 class Done {
  public:
-  // Shared by all `Done` objects of one battle or one lobby, which sets `alive` to false when it ends.
-  struct Guard {
-    runtime::Errors& errors;
-    bool alive = true;
-    int numWaiting = 0;  // callbacks that are still to be called
-    std::pmr::unsynchronized_pool_resource memory = {};
-  };
-  // An allocator for objects that are created very often. It reuses memory of the guard, which therefore
-  // isn't destroyed before the last of these objects.
-  template <class T>
-  struct Allocator {
-    using value_type = T;
-    explicit Allocator(std::shared_ptr<Guard> guard) : guard(std::move(guard)) {}
-    template <class Other>
-    Allocator(const Allocator<Other>& other) : guard(other.guard) {}
-    T* allocate(std::size_t count) {
-      return static_cast<T*>(guard->memory.allocate(count * sizeof(T), alignof(T)));
-    }
-    void deallocate(T* place, std::size_t count) {
-      guard->memory.deallocate(place, count * sizeof(T), alignof(T));
-    }
-    bool operator==(const Allocator&) const = default;
-    std::shared_ptr<Guard> guard;
-  };
+  class Guard;
 
   Done() = default;  // an empty one, which does nothing when called
   Done(std::nullptr_t) {}
   Done(std::shared_ptr<Guard> guard, std::function<void()> call);
 
   void operator()() const;
-  void cancel() const;             // it is no longer called, which isn't reported as an error
+  // Its function is no longer called, which isn't reported as an error. This also applies to other `Done`
+  // objects that only the function could have called.
+  void cancel() const;
   explicit operator bool() const;  // whether calling it would still have an effect
 
  private:
   struct State;
   std::shared_ptr<State> state_;
+};
+
+// Shared by all `Done` objects of one battle or one lobby.
+class Done::Guard {
+ public:
+  explicit Guard(Errors& errors) : errors_(errors) {}
+
+  void end() { hasEnded_ = true; }  // when the battle or lobby ends: nobody waits for the callbacks any more
+
+  // For the callbacks, and for other small objects of the battle or lobby
+  const std::shared_ptr<MemoryPool> memory = std::make_shared<MemoryPool>();
+
+ private:
+  friend class Done;
+  bool needsCallbacks() const { return !hasEnded_ && !isCancelling_; }
+
+  Errors& errors_;
+  bool hasEnded_ = false;
+  bool isCancelling_ = false;  // while the function of a cancelled callback is being destroyed
 };
 
 }  // namespace runtime

@@ -27,7 +27,7 @@ struct PausedResolution::State {
 PausedResolution::PausedResolution(Game& game, std::function<void()> resume, std::function<void()> restart) {
   const Done callOnce = game.callback(std::move(resume));  // later calls do nothing
   // Each call of a skill creates a state, so its memory is reused.
-  const Done::Allocator<State> allocator(game.guard());
+  const runtime::PoolAllocator<State> allocator(game.guard()->memory);
   state_ = std::allocate_shared<State>(allocator, game, callOnce, std::move(restart));
 }
 

@@ -92,7 +92,7 @@ void Room::Lay() {
 
 // Called only when the room is destroyed, or if its constructor fails.
 void Room::Clear() {
-  guard_->alive = false;  // cancels the room's callbacks
+  guard_->end();  // cancels the room's callbacks
   statuses.Clear();
   RemoveEntities();
   for (runtime::Container* layer :
