@@ -1,8 +1,13 @@
 #include "runtime/start_options.h"
 
+#include <array>
+#include <charconv>
 #include <cstdio>
 #include <functional>
 #include <map>
+#include <span>
+#include <string_view>
+#include <system_error>
 
 #include "runtime/program.h"
 
@@ -21,7 +26,7 @@ const char* const StartOptions::help = R"(
 
 namespace {
 
-constexpr int largestSide = 8192;  // supported by every driver
+constexpr unsigned largestSide = 8192;  // supported by every driver
 
 // Stores the value of a start option. Returns false if it is invalid.
 using OptionReader = std::function<bool(const std::string& value)>;
@@ -43,24 +48,31 @@ OptionReader numberReader(double& target) {
   };
 }
 
-// Reads a size such as "1920x1080".
-bool readSize(const std::string& value, int& width, int& height) {
-  char rest = 0;  // only read if something follows the size, which is an error
-  // Only 5 digits are read, so that the numbers can't overflow.
-  const int numRead = std::sscanf(value.c_str(), "%5dx%5d%c", &width, &height, &rest);
-  if (numRead != 2) return false;
-  const bool isTooSmall = width <= 0 || height <= 0;
-  const bool isTooLarge = width > largestSide || height > largestSide;
-  return !isTooSmall && !isTooLarge;
+// Reads whole numbers, such as "80,0,80,40". Returns false unless the value consists of exactly as many as
+// `numbers` has, and none is larger than any screen.
+bool readPixels(std::string_view value, char separator, std::span<unsigned> numbers) {
+  const char* position = value.data();
+  const char* const end = position + value.size();
+  for (unsigned& number : numbers) {
+    const bool isFirst = &number == &numbers.front();
+    if (!isFirst) {
+      if (position == end || *position != separator) return false;
+      ++position;
+    }
+    const std::from_chars_result result = std::from_chars(position, end, number);
+    if (result.ec != std::errc() || number > largestSide) return false;
+    position = result.ptr;
+  }
+  return position == end;
 }
 
-// Reads four margins such as "80,0,80,40".
-bool readInsets(const std::string& value, Device& device) {
-  char rest = 0;  // only read if something follows the margins, which is an error
-  auto& [left, top, right, bottom] = device.safeAreaInsets;
-  // Only 5 digits are read, so that the numbers can't overflow.
-  const int numRead = std::sscanf(value.c_str(), "%5u,%5u,%5u,%5u%c", &left, &top, &right, &bottom, &rest);
-  return numRead == 4;
+// Reads a size such as "1920x1080".
+bool readSize(const std::string& value, int& width, int& height) {
+  std::array<unsigned, 2> size{};
+  if (!readPixels(value, 'x', size)) return false;
+  width = static_cast<int>(size[0]);
+  height = static_cast<int>(size[1]);
+  return width > 0 && height > 0;
 }
 
 }  // namespace
@@ -72,7 +84,9 @@ StartOptions StartOptions::parse(const std::vector<std::string>& arguments) {
   const auto sizeReader = [&application](const std::string& value) {
     return readSize(value, application.width, application.height);
   };
-  const auto insetsReader = [&device](const std::string& value) { return readInsets(value, device); };
+  const auto insetsReader = [&device](const std::string& value) {
+    return readPixels(value, ',', device.safeAreaInsets);
+  };
   const std::map<std::string, OptionReader> readers{
       {"--size", sizeReader},
       {"--picture", textReader(options.picture)},
