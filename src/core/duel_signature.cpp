@@ -2,7 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
-#include "runtime/bytes.h"
+#include "runtime/crypto.h"
 #include "runtime/text.h"
 
 namespace core {

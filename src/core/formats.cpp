@@ -7,7 +7,8 @@
 #include <nlohmann/json.hpp>
 #include <vector>
 
-#include "runtime/bytes.h"
+#include "runtime/compression.h"
+#include "runtime/encodings.h"
 #include "runtime/log.h"
 #include "runtime/text.h"
 

@@ -5,6 +5,8 @@
 #include <stdexcept>
 
 #include "runtime/bytes.h"
+#include "runtime/compression.h"
+#include "runtime/encodings.h"
 
 namespace core {
 

@@ -4,7 +4,7 @@
 #include <bit>
 #include <stdexcept>
 
-#include "runtime/bytes.h"
+#include "runtime/compression.h"
 
 namespace gpu {
 
@@ -106,7 +106,7 @@ std::size_t PackedPixels::nextStreamSize() const { return std::min(bytesLeft_, s
 
 void PackedPixels::unpackNextStream(char* target) {
   const std::size_t size = nextStreamSize();
-  const std::size_t packedSize = runtime::inflate(packed_, std::span(target, size));
+  const std::size_t packedSize = runtime::inflateInto({target, size}, packed_);
   packed_.remove_prefix(packedSize);  // the next stream follows
   bytesLeft_ -= size;
 }

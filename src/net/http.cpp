@@ -3,7 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "runtime/application.h"
-#include "runtime/bytes.h"
+#include "runtime/encodings.h"
 #include "runtime/text.h"
 
 using runtime::HttpAnswer, runtime::Record;

@@ -12,6 +12,7 @@
 #include <nlohmann/json.hpp>
 
 #include "runtime/bytes.h"
+#include "runtime/crypto.h"
 #include "runtime/file.h"
 #include "runtime/picture.h"
 #include "runtime/text.h"

@@ -6,7 +6,7 @@
 #include <stdexcept>
 
 #include "runtime/application.h"
-#include "runtime/bytes.h"
+#include "runtime/crypto.h"
 #include "runtime/file.h"
 #include "runtime/record.h"
 

@@ -1,7 +1,7 @@
 #include "platform/static_config.h"
 
 #include "platform/login_platform.h"
-#include "runtime/bytes.h"
+#include "runtime/crypto.h"
 #include "runtime/text.h"
 
 namespace platform::StaticConfig {

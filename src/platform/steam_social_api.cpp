@@ -6,6 +6,7 @@
 #include "net/bayeux_server_backend.h"
 #include "net/http.h"
 #include "runtime/bytes.h"
+#include "runtime/encodings.h"
 #include "runtime/text.h"
 
 namespace platform {

@@ -8,7 +8,7 @@
 #include <memory>
 #include <stdexcept>
 
-#include "runtime/bytes.h"
+#include "runtime/compression.h"
 #include "runtime/pixels.h"
 
 namespace runtime {
@@ -137,7 +137,7 @@ bool unpackSavedPng(const std::string& bytes, Picture& picture) {
   const std::size_t size = rowSize * height;
   const auto rows = std::make_unique_for_overwrite<char[]>(size);
   try {
-    inflate(packedRows, {rows.get(), size});
+    inflateInto({rows.get(), size}, packedRows);
   } catch (const std::runtime_error&) {  // the data is broken
     return false;
   }

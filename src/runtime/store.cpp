@@ -4,7 +4,7 @@
 #include <stdexcept>
 
 #include "runtime/application.h"
-#include "runtime/bytes.h"
+#include "runtime/encodings.h"
 #include "runtime/file.h"
 
 namespace runtime {

@@ -9,7 +9,7 @@
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/user_keys.h"
 #include "platform/login_platform.h"
-#include "runtime/bytes.h"
+#include "runtime/crypto.h"
 #include "runtime/text.h"
 #include "server/first_clans.h"
 #include "server/game.h"

@@ -4,6 +4,7 @@
 
 #include "lobby/worldmap/places.h"
 #include "runtime/bytes.h"
+#include "runtime/encodings.h"
 #include "runtime/lists.h"
 
 using core::Cell, core::CellWord;

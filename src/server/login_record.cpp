@@ -8,7 +8,8 @@
 #include "lobby/rules/enums.h"
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/user_keys.h"
-#include "runtime/bytes.h"
+#include "runtime/compression.h"
+#include "runtime/encodings.h"
 #include "runtime/text.h"
 #include "server/first_clans.h"
 

@@ -4,7 +4,8 @@
 
 #include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
-#include "runtime/bytes.h"
+#include "runtime/compression.h"
+#include "runtime/encodings.h"
 #include "runtime/lists.h"
 #include "server/bot_deck.h"
 #include "server/bots.h"

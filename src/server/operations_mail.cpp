@@ -3,7 +3,8 @@
 
 #include "lobby/rules/mailbox.h"
 #include "lobby/rules/resources.h"
-#include "runtime/bytes.h"
+#include "runtime/compression.h"
+#include "runtime/encodings.h"
 #include "runtime/text.h"
 #include "server/clan_description.h"
 #include "server/clan_membership.h"

@@ -2,7 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
-#include "runtime/bytes.h"
+#include "runtime/crypto.h"
 #include "server/game.h"
 #include "server/products.h"
 

@@ -6,7 +6,8 @@
 
 #include "lobby/rules/enums.h"
 #include "lobby/rules/user_keys.h"
-#include "runtime/bytes.h"
+#include "runtime/compression.h"
+#include "runtime/encodings.h"
 #include "server/clean_text.h"
 #include "server/game.h"
 

@@ -9,7 +9,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "runtime/bytes.h"
+#include "runtime/crypto.h"
 
 namespace server {
 

@@ -8,7 +8,8 @@
 #include "core/formats.h"
 #include "lobby/worldmap/tiles.h"
 #include "lobby/worldmap/world_map.h"
-#include "runtime/bytes.h"
+#include "runtime/compression.h"
+#include "runtime/encodings.h"
 
 using runtime::Record;
 

@@ -8,7 +8,8 @@
 #include <nlohmann/json.hpp>
 
 #include "core/dates.h"
-#include "runtime/bytes.h"
+#include "runtime/compression.h"
+#include "runtime/encodings.h"
 #include "runtime/log.h"
 
 namespace core {

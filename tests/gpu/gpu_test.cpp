@@ -5,7 +5,6 @@
 
 #include "gpu/buffer_blocks.h"
 #include "gpu/dynamic_quad_batch.h"
-#include "runtime/bytes.h"
 #include "runtime/window.h"
 #include "tests/folders.h"
 

@@ -18,7 +18,7 @@
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/lessons/tutorial.h"
-#include "runtime/bytes.h"
+#include "runtime/crypto.h"
 #include "runtime/keys.h"
 #include "runtime/text_field.h"
 #include "server/game_server.h"

@@ -1,5 +1,6 @@
 #include "lobby/replays.h"
-#include "runtime/bytes.h"
+#include "runtime/compression.h"
+#include "runtime/encodings.h"
 #include "tests/lobby/items_fixture.h"
 
 namespace lobby {

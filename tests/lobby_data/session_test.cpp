@@ -5,7 +5,8 @@
 #include "lobby/data/social_player_rank_table.h"
 #include "lobby/rules/chat_message.h"
 #include "lobby_fixture.h"
-#include "runtime/bytes.h"
+#include "runtime/compression.h"
+#include "runtime/encodings.h"
 
 namespace lobby {
 namespace {

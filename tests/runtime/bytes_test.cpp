@@ -1,4 +1,7 @@
 #include "runtime/bytes.h"
+#include "runtime/compression.h"
+#include "runtime/crypto.h"
+#include "runtime/encodings.h"
 
 #include <gmock/gmock.h>
 

@@ -8,7 +8,7 @@
 
 #include "http_server.h"
 #include "runtime/application.h"
-#include "runtime/bytes.h"
+#include "runtime/compression.h"
 
 namespace runtime {
 

@@ -18,6 +18,8 @@
 #include "game_fixture.h"
 #include "lobby/rules/enums.h"
 #include "runtime/bytes.h"
+#include "runtime/compression.h"
+#include "runtime/encodings.h"
 #include "runtime/text.h"
 #include "server/operations.h"
 

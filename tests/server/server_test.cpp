@@ -11,7 +11,7 @@
 #include <thread>
 
 #include "game_fixture.h"
-#include "runtime/bytes.h"
+#include "runtime/crypto.h"
 #include "runtime/text.h"
 #include "server/patient_clock.h"
 #include "server/pictures.h"

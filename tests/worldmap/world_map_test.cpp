@@ -13,6 +13,8 @@
 #include "lobby/worldmap/places.h"
 #include "lobby/worldmap/tiles.h"
 #include "runtime/bytes.h"
+#include "runtime/compression.h"
+#include "runtime/encodings.h"
 #include "runtime/log.h"
 
 namespace lobby {

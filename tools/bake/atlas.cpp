@@ -9,6 +9,8 @@
 #include <utility>
 
 #include "runtime/bytes.h"
+#include "runtime/compression.h"
+#include "runtime/encodings.h"
 #include "runtime/rectangle_packer.h"
 
 using runtime::Rectangle;

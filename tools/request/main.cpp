@@ -9,7 +9,8 @@
 #include "net/bayeux_server_backend.h"
 #include "net/http.h"
 #include "runtime/application.h"
-#include "runtime/bytes.h"
+#include "runtime/compression.h"
+#include "runtime/encodings.h"
 
 using runtime::Record, runtime::RecordPtr;
 

@@ -4,6 +4,7 @@
 
 #include "core/cell.h"
 #include "runtime/bytes.h"
+#include "runtime/encodings.h"
 
 namespace lobby {
 

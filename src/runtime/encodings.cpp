@@ -1,123 +1,13 @@
-#include "runtime/bytes.h"
-
-#include <libdeflate.h>
-#include <openssl/evp.h>
-#include <openssl/hmac.h>
-#include <sys/random.h>
-#include <zlib.h>
+#include "runtime/encodings.h"
 
 #include <algorithm>
-#include <array>
-#include <bit>
 #include <cctype>
-#include <cerrno>
-#include <cstring>
-#include <memory>
+#include <cstdint>
 #include <optional>
-#include <span>
-#include <stdexcept>
 
 #include "runtime/lists.h"
 
 namespace runtime {
-
-static_assert(std::endian::native == std::endian::little, "numbers are copied as they stand");
-
-std::string inflate(std::string_view packed, std::size_t limit) {
-  z_stream stream{};
-  if (inflateInit(&stream) != Z_OK) throw std::runtime_error("not enough memory to unpack data");
-  // zlib's input size has 32 bits, which is more than enough for the game's data.
-  stream.next_in = reinterpret_cast<Bytef*>(const_cast<char*>(packed.data()));
-  stream.avail_in = static_cast<uInt>(packed.size());
-
-  std::string bytes;
-  int result = Z_OK;  // becomes Z_STREAM_END at the end, and an error if the data is broken
-  while (result == Z_OK && bytes.size() <= limit) {
-    std::array<char, 65536> part;
-    stream.next_out = reinterpret_cast<Bytef*>(part.data());
-    stream.avail_out = part.size();
-    result = ::inflate(&stream, Z_NO_FLUSH);
-    const std::size_t partLength = part.size() - stream.avail_out;  // `avail_out` is what zlib hasn't filled
-    bytes.append(part.data(), partLength);
-  }
-  inflateEnd(&stream);
-  if (bytes.size() > limit) throw std::runtime_error("packed data is too long");
-  if (result != Z_STREAM_END) throw std::runtime_error("packed data is broken");
-  return bytes;
-}
-
-std::size_t inflate(std::string_view packed, std::span<char> bytes) {
-  const std::unique_ptr<libdeflate_decompressor, void (*)(libdeflate_decompressor*)> decompressor(
-      libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
-  std::size_t packedLength = 0;
-  bool isUnpacked = false;
-  if (decompressor) {  // null if there isn't enough memory
-    // Without a pointer for the unpacked length, the data must fill `bytes` exactly.
-    constexpr std::size_t* unpackedLength = nullptr;
-    const libdeflate_result result =
-        libdeflate_zlib_decompress_ex(decompressor.get(), packed.data(), packed.size(), bytes.data(),
-                                      bytes.size(), &packedLength, unpackedLength);
-    isUnpacked = result == LIBDEFLATE_SUCCESS;
-  }
-  if (!isUnpacked) throw std::runtime_error("packed data is broken");
-  return packedLength;
-}
-
-// Returns a zlib stream. `level` is from 1 (the fastest) to 12 (the shortest result).
-static std::string compress(std::string_view bytes, int level) {
-  const std::unique_ptr<libdeflate_compressor, void (*)(libdeflate_compressor*)> compressor(
-      libdeflate_alloc_compressor(level), libdeflate_free_compressor);
-  if (!compressor) throw std::runtime_error("not enough memory to pack data");
-  const std::size_t longestLength = libdeflate_zlib_compress_bound(compressor.get(), bytes.size());
-  std::string packed(longestLength, '\0');
-  const std::size_t length =
-      libdeflate_zlib_compress(compressor.get(), bytes.data(), bytes.size(), packed.data(), packed.size());
-  packed.resize(length);
-  return packed;
-}
-
-std::string deflate(std::string_view bytes) { return compress(bytes, /*level=*/6); }
-std::string deflateQuickly(std::string_view bytes) { return compress(bytes, /*level=*/1); }
-
-// Returns two digits for each byte.
-static std::string hexadecimal(std::span<const unsigned char> bytes) {
-  constexpr char digits[] = "0123456789abcdef";
-  std::string text;
-  for (const unsigned char byte : bytes) {
-    text += digits[byte / 16];
-    text += digits[byte % 16];
-  }
-  return text;
-}
-
-std::string randomHexDigits() {
-  std::array<unsigned char, 16> bytes;
-  const ssize_t numRandomBytes = getrandom(bytes.data(), bytes.size(), /*flags=*/0);
-  const bool isFilled = numRandomBytes == static_cast<ssize_t>(bytes.size());
-  if (!isFilled) throw std::runtime_error(std::string("no random bits: ") + std::strerror(errno));
-  return hexadecimal(bytes);
-}
-
-// Returns the digest as hexadecimal digits. `kind` is the algorithm, such as `EVP_md5()`.
-static std::string digest(std::string_view bytes, const EVP_MD* kind) {
-  std::array<unsigned char, EVP_MAX_MD_SIZE> result;
-  unsigned size = 0;
-  const int isComputed = EVP_Digest(bytes.data(), bytes.size(), result.data(), &size, kind, /*impl=*/nullptr);
-  if (!isComputed) throw std::runtime_error("the system's crypto library can't compute this digest");
-  return hexadecimal({result.data(), size});
-}
-
-std::string md5(std::string_view bytes) { return digest(bytes, EVP_md5()); }
-std::string sha256(std::string_view bytes) { return digest(bytes, EVP_sha256()); }
-
-std::string signature(std::string_view text, std::string_view secret) {
-  const auto* const textBytes = reinterpret_cast<const unsigned char*>(text.data());
-  const int secretSize = static_cast<int>(secret.size());
-  std::array<unsigned char, EVP_MAX_MD_SIZE> code;
-  unsigned size = 0;
-  HMAC(EVP_sha256(), secret.data(), secretSize, textBytes, text.size(), code.data(), &size);
-  return hexadecimal({code.data(), size});
-}
 
 static constexpr std::string_view alphabet =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
@@ -258,13 +148,6 @@ std::string encodeUriComponent(std::string_view text) {
     }
   }
   return encoded;
-}
-
-std::string_view ByteReader::take(std::size_t size) {
-  if (size > rest_.size()) throw std::runtime_error("binary data ends too early");
-  const std::string_view taken = rest_.substr(0, size);
-  rest_.remove_prefix(size);
-  return taken;
 }
 
 }  // namespace runtime
