@@ -45,7 +45,7 @@ bool NativeAppBackend::init(const NativeAppConfig& config) {
   detectPlatformAndOS();
   if (appPlatform_ == ApplicationPlatform::APPLEAPPSTORE) {
     const auto storeToken = [this](const std::string& token) { ios_token_id = token; };
-    pushSubscription_ = application_.pushSubscribed.add(storeToken);
+    pushSubscription_ = extension_.pushSubscribed.add(storeToken);
   }
   return true;
 }

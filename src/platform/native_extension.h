@@ -30,6 +30,8 @@ class NativeExtension {
 
   // Sends events of the device: a code and its data. Never sent inside `call`.
   runtime::Signal<const std::string&, const std::string&> status;
+  // Sent when an iPhone's push service has assigned its token to this device.
+  runtime::Signal<const std::string& /*token*/> pushSubscribed;
 };
 
 }  // namespace platform

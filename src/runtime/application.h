@@ -86,8 +86,6 @@ class Application {
   // Dispatched first in each turn, and again when data arrives, for loading and receiving in small steps.
   Signal<> poll;
   void pollSoon() { network.wake(); }  // dispatches `poll` again before the next turn
-  // Dispatched when an iPhone's push service has assigned its token to this device.
-  Signal<const std::string& /*token*/> pushSubscribed;
 
   bool draws() const { return window_ != nullptr; }
   int framesDrawn() const { return framesDrawn_; }  // frames without a visible change aren't drawn or counted
