@@ -42,7 +42,7 @@ double megabytes() {
 struct Game {
   Game() {
     clock->startedAt = systemClock.unixTime();
-    while (!application.isReady) turn();
+    while (client.preloader) turn();
     play(3);
     takeDailyBonus();
     play(1);

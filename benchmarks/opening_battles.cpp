@@ -27,7 +27,7 @@ static void openBattles(benchmark::State& state) {
     server.turn(0);
     application.turn();
   };
-  while (!application.isReady) turn();
+  while (client.preloader) turn();
 
   const auto open = [&](lobby::BattleData data) {
     const auto start = Clock::now();

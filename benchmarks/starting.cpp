@@ -27,7 +27,7 @@ static void start(benchmark::State& state) {
     application.turn();
     preloader += Seconds(steady_clock::now() - begin).count();
     auto turn = begin;
-    for (double next = 0; !application.isReady; application.turn()) {
+    for (double next = 0; client.preloader; application.turn()) {
       if (clock.milliseconds() >= next) {
         server.turn(0);
         next = clock.milliseconds() + static_cast<double>(state.range(0));

@@ -35,7 +35,7 @@ double processorTime() {
 struct Game {
   Game(int width, int height) : width(width), height(height) {
     clock->startedAt = systemClock.unixTime();
-    while (!application.isReady) turn();
+    while (client.preloader) turn();
     play(2);
     takeDailyBonus();
     play(1);

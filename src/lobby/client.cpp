@@ -132,7 +132,6 @@ Client::Client(runtime::Application& application, Options startup)
   listenToStage();
   setDefaultAvatar();
 
-  application.isReady = false;  // until `enter` has shown the lobby
   preloader = std::make_shared<PreloaderScreen>(gui);
   application.stage.addChild(preloader);
   picture_loading_ = std::make_unique<Preparation>(*this);
@@ -204,7 +203,6 @@ bool Client::enter(const Launcher::User& me, const runtime::RecordPtr& data, boo
     preloader->removeFromParent();
     application.destroyLater(std::move(preloader));
   }
-  application.isReady = true;
   return true;
 }
 

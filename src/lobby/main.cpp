@@ -44,7 +44,9 @@ int main(int count, char** words) {
   runtime::ignoreOutputSignals();
   const auto start = [](runtime::Application& application, const std::vector<std::string>& options) {
     showIcon(application);
-    return std::make_shared<lobby::Client>(application, optionsOf(options));
+    const auto client = std::make_shared<lobby::Client>(application, optionsOf(options));
+    const auto is_lobby_shown = [&client = *client] { return client.preloader == nullptr; };
+    return runtime::Scene(client, is_lobby_shown);
   };
   return runtime::runProgram(count, words, "Morvane", start);
 }

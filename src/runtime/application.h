@@ -74,9 +74,6 @@ class Application {
   Random random;
   double frameRate = 60;               // turns per second
   bool canExecuteInBackground = true;  // false: the loop pauses while the stage isn't active
-  // False while the program is still starting, for example while it connects to a server. With the start
-  // option --picture, the delay before the picture only begins when this becomes true.
-  bool isReady = true;
 
   Timers timers;
   Clips clips;

@@ -16,9 +16,9 @@ namespace runtime {
 namespace {
 
 // Destroys what the program has shown, and waits until its last requests are sent, such as a player's logout.
-void endProgram(Application& application, std::shared_ptr<void> scene) {
+void endProgram(Application& application, Scene scene) {
   constexpr double longestWait = 500;  // milliseconds
-  scene.reset();
+  scene.owner.reset();
   application.network.finish(longestWait);
 }
 
@@ -30,10 +30,11 @@ int drawPicture(StartOptions options, const SceneFactory& createScene) {
   options.application.display = Application::Display::offscreen;
   options.application.clock = clock;
   Application application(options.application);
-  auto scene = createScene(application, options.others);
+  Scene scene = createScene(application, options.others);
+  const auto isReady = [&scene] { return !scene.isReady || scene.isReady(); };
 
   // A program that isn't ready yet waits for a server, in real time. Others run as fast as they can.
-  const bool isRealTime = !application.isReady;
+  const bool isRealTime = !isReady();
   const double delay = options.seconds * 1000;
   double millisecondsReady = 0;  // how long the program has been ready
   while (millisecondsReady <= delay) {
@@ -43,7 +44,7 @@ int drawPicture(StartOptions options, const SceneFactory& createScene) {
     const std::chrono::duration<double, std::milli> realTime = std::chrono::steady_clock::now() - turnStart;
     const double timePassed = isRealTime ? realTime.count() : turnLength;
     clock->advance(timePassed);
-    if (application.isReady) millisecondsReady += timePassed;
+    if (isReady()) millisecondsReady += timePassed;
   }
   application.snapshot()->save(options.picture);
   endProgram(application, std::move(scene));
@@ -80,7 +81,7 @@ int runInWindow(StartOptions options, const SceneFactory& createScene) {
   options.application.sound = true;
   Application application(options.application);
   quitWhenTerminalCloses();
-  auto scene = createScene(application, options.others);
+  Scene scene = createScene(application, options.others);
   const int exitCode = application.run();
   endProgram(application, std::move(scene));
   return exitCode;

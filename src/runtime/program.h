@@ -11,10 +11,20 @@
 
 namespace runtime {
 
-// Creates everything that the program shows. Returns an object that owns it and is destroyed when the program
-// ends. `arguments` contains all arguments that aren't start options.
+// Everything that the program shows.
+struct Scene {
+  template <class Owner>
+  Scene(std::shared_ptr<Owner> owner, std::function<bool()> isReady = {})
+      : owner(std::move(owner)), isReady(std::move(isReady)) {}
+
+  std::shared_ptr<void> owner;  // destroyed when the program ends
+  // False while the program is still starting, for example while it connects to a server. The delay of the
+  // start option --picture begins afterwards. Not set: it begins at once.
+  std::function<bool()> isReady;
+};
+// `arguments` contains all arguments that aren't start options.
 using SceneFactory =
-    std::function<std::shared_ptr<void>(Application& application, const std::vector<std::string>& arguments)>;
+    std::function<Scene(Application& application, const std::vector<std::string>& arguments)>;
 
 // A wrong start option. Only reported on standard error, since the user is working in a terminal.
 struct WrongOption : std::runtime_error {

@@ -206,7 +206,7 @@ TEST_F(StartTest, lobbyIsRebuiltAfterAFault) {
   tap(anna, "TRY AGAIN");
   ASSERT_TRUE(waitForButton(anna, "TRY AGAIN"));
   tap(anna, "TRY AGAIN");
-  EXPECT_TRUE(waitUntil([&] { return anna.application->isReady; })) << "the lobby should open";
+  EXPECT_TRUE(waitUntil([&] { return !anna.client->preloader; })) << "the lobby should open";
   const auto isFaultOfAdverts = testing::HasSubstr("no adverts today");
   EXPECT_THAT(anna.log, ElementsAre(isFaultOfAdverts, isFaultOfAdverts)) << "two attempts should have failed";
 }
@@ -221,7 +221,7 @@ TEST_F(StartTest, gameCanBeClosedAfterAFaultOfTheLobby) {
 
   closeGame(anna);  // destroys the unfinished lobby, which shouldn't crash
   const Device& annaAfterRestart = startGame("anna");
-  EXPECT_TRUE(waitUntil([&] { return annaAfterRestart.application->isReady; })) << "the lobby should open";
+  EXPECT_TRUE(waitUntil([&] { return !annaAfterRestart.client->preloader; })) << "the lobby should open";
 }
 
 TEST_F(StartTest, unreadableLoginDataCanBeRequestedAgain) {
