@@ -20,7 +20,7 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
       baked_objects(application),
       displayList(std::make_shared<runtime::Container>()),
       taps(application, displayList.container()),
-      font(std::make_shared<runtime::Typeface>(application.file("assets/gui/typeface.ttf"))),
+      font(std::make_shared<runtime::Typeface>(application.files.path("assets/gui/typeface.ttf"))),
       layouts(*this) {
   application.stage.addChild(displayList.container());
 }

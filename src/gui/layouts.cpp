@@ -395,7 +395,7 @@ std::string Layouts::attribute(const std::string& layout, const char* name) {
 TexturePtr Layouts::pictureInstead(const std::string& name) const {
   const bool isLoaded = files_.contains(name);
   if (isLoaded) return nullptr;
-  const std::filesystem::path file = gui_.application.file("assets/layouts/" + name + ".xml");
+  const std::filesystem::path file = gui_.application.files.path("assets/layouts/" + name + ".xml");
   if (exists(file)) return nullptr;
   return gui_.picture(name);
 }
@@ -407,7 +407,7 @@ const LayoutFile& Layouts::file(const std::string& name) {
 
   auto file = std::make_unique<LayoutFile>();
   file->path = "assets/layouts/" + name + ".xml";
-  file->text = gui_.application.readText(file->path);
+  file->text = gui_.application.files.readText(file->path);
   const pugi::xml_parse_result result = file->document.load_buffer(file->text.data(), file->text.size());
   if (!result) file->fail(result.offset, result.description());
   cached = std::move(file);

@@ -18,7 +18,7 @@ runtime::TexturePtr PictureCache::get(const std::string& name) {
 runtime::TexturePtr PictureCache::load(const std::string& name) const {
   if (name.empty()) return nullptr;
   for (const std::string& path : {"assets/gui/" + name + ".png", "assets/gui/" + name + ".jpg"}) {
-    const std::filesystem::path file = application_.file(path);
+    const std::filesystem::path file = application_.files.path(path);
     if (!exists(file)) continue;
     const runtime::PicturePtr picture = runtime::Picture::load(file);
     constexpr double pixelsPerUnit = 2;            // these files have twice the layouts' resolution
@@ -27,7 +27,7 @@ runtime::TexturePtr PictureCache::load(const std::string& name) const {
   }
   // Pictures of cards, icons and avatars get mipmaps, since they are often shown much smaller than they are.
   for (const std::string& path : {"assets/cards/" + name + ".png", "assets/ui/" + name + ".png"}) {
-    const std::filesystem::path file = application_.file(path);
+    const std::filesystem::path file = application_.files.path(path);
     if (!exists(file)) continue;
     const runtime::PicturePtr picture = runtime::Picture::load(file);
     return std::make_shared<runtime::Texture>(picture, /*scale=*/1, /*mipmaps=*/true);
@@ -37,7 +37,7 @@ runtime::TexturePtr PictureCache::load(const std::string& name) const {
 
 std::vector<runtime::TexturePtr> PictureCache::getAll(const std::string& prefix) {
   std::vector<std::string> names;
-  for (const auto& entry : std::filesystem::directory_iterator(application_.file("assets/gui"))) {
+  for (const auto& entry : std::filesystem::directory_iterator(application_.files.path("assets/gui"))) {
     const std::filesystem::path& file = entry.path();
     const std::string name = file.stem();
     const bool isSearched = file.extension() == ".png" && name.starts_with(prefix);

@@ -28,10 +28,10 @@ runtime::SoundPtr SoundManager::find(const std::string& name) {
 // Loads "gui_click.wav" and, if they exist, "gui_click.1.wav", "gui_click.2.wav" and so on.
 void SoundManager::loadVersions(const std::string& name, std::vector<runtime::SoundPtr>& sounds) const {
   const std::string path = "assets/gui/sounds/" + name;
-  sounds.push_back(runtime::Sound::load(application_.file(path + ".wav")));
+  sounds.push_back(runtime::Sound::load(application_.files.path(path + ".wav")));
   while (true) {
     const std::string number = std::to_string(sounds.size());
-    const std::filesystem::path file = application_.file(path + "." + number + ".wav");
+    const std::filesystem::path file = application_.files.path(path + "." + number + ".wav");
     if (!exists(file)) return;
     sounds.push_back(runtime::Sound::load(file));
   }

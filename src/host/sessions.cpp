@@ -13,7 +13,7 @@ namespace {
 
 // Loads the pictures of the folder `assets/cards`. Broken files are logged.
 void loadPictures(runtime::Application& application, bridge::Session& session) {
-  for (const auto& entry : std::filesystem::directory_iterator(application.file("assets/cards"))) {
+  for (const auto& entry : std::filesystem::directory_iterator(application.files.path("assets/cards"))) {
     const std::string name = entry.path().stem();   // without ".png"
     const bool isCard = bridge::kindOf(name) >= 0;  // others are, for example, marks on cards
     auto& pictures = isCard ? session.cardImages : session.gameplayImages;
@@ -48,7 +48,7 @@ void addMissingPictures(runtime::Application& application, bridge::Session& sess
 
 bridge::Session loadFiles(runtime::Application& application,
                           std::shared_ptr<const bridge::CardDatabase> cards) {
-  if (!cards) cards = bridge::loadCardDatabase(application.file("assets/data/cards.json"));
+  if (!cards) cards = bridge::loadCardDatabase(application.files.path("assets/data/cards.json"));
   bridge::Session session;
   session.cardDatabase = cards;
   loadPictures(application, session);
@@ -56,7 +56,7 @@ bridge::Session loadFiles(runtime::Application& application,
   // The wreck of the unit "c_red_mekka" isn't a card, although its picture is named like one.
   session.gameplayImages["c_red_mekka_hulk"] = session.cardImages["c_red_mekka_hulk"];
 
-  for (const auto& entry : std::filesystem::directory_iterator(application.file("assets/sounds"))) {
+  for (const auto& entry : std::filesystem::directory_iterator(application.files.path("assets/sounds"))) {
     const std::string name = entry.path().stem();  // such as "card_fly"
     session.sounds[name] = runtime::Sound::load(entry.path());
   }
@@ -66,7 +66,7 @@ bridge::Session loadFiles(runtime::Application& application,
 Sessions::Sessions(runtime::Application& application)
     : application_(application),
       sessionTemplate_(loadFiles(application)),
-      typeface_(application.file("assets/gui/typeface.ttf")) {
+      typeface_(application.files.path("assets/gui/typeface.ttf")) {
   sessionTemplate_.language = application.device.language.substr(0, 2);  // "en" of "en-US"
   sessionTemplate_.safeAreaInsets = application.device.safeAreaInsets;
 }

@@ -48,7 +48,7 @@ static void logAnalytics(platform::LocalExtension& extension, const std::filesys
 // Reads the build's configuration, with the server of the start options if there is one.
 static platform::NativeAppConfig readConfig(runtime::Application& application,
                                             const Client::Options& options) {
-  auto config = platform::NativeAppConfig::read(application.file("assets/data/app_config.json"));
+  auto config = platform::NativeAppConfig::read(application.files.path("assets/data/app_config.json"));
   std::string& server = config.BALANCER_BASE;
   if (!options.server.empty()) server = options.server;
   if (!net::HTTP::isEncryptedOrLocal(server)) {
@@ -82,7 +82,7 @@ struct Client::Parts {
   explicit Parts(Client& client)
       : client(client),
         store(client.application, client.http, *client.extension_, client.language,
-              client.config.BALANCER_BASE, client.application.userFile("purchases")) {}
+              client.config.BALANCER_BASE, client.application.files.userPath("purchases")) {}
 
   Client& client;
   BattleHost battles{client};
@@ -98,14 +98,14 @@ struct Client::Parts {
 // Members that aren't listed here are initialised in the class. The order is that of the declarations, since
 // constructors use the members before them.
 Client::Client(runtime::Application& application, Options startup)
-    : extension_(platform::LocalExtension::open(application, application.userFile(""))),
+    : extension_(platform::LocalExtension::open(application, application.files.userPath(""))),
       application(application),
       replay(startup.replay),
       config(readConfig(application, startup)),
       // Already here, because the members below use the device's services, such as its language.
       started(startDevice(device, config, *extension_, startup.analytics)),
       language(languageOf(device)),
-      items(bridge::loadCardDatabase(application.file("assets/data/cards.json"))),
+      items(bridge::loadCardDatabase(application.files.path("assets/data/cards.json"))),
       launcher(*this, std::bind_front(&Client::enter, this)),  // calls `enter` after each login
       parts_(std::make_unique<Parts>(*this)),  // owns the objects to which the members below refer
       battles(parts_->battles),
@@ -283,7 +283,7 @@ void Client::reportError(const std::string& message) {
   --errors_to_report_;
   if (server.transport) {
     // Lobby and battles always have the same revision.
-    const std::string revision(runtime::trimmed(application.readText("assets/revision")));
+    const std::string revision(runtime::trimmed(application.files.readText("assets/revision")));
     const Record report{{"command", "client.uncaught_error"},
                         {"stacktrace", withStackTrace(message)},
                         {"master_rev", revision},

@@ -24,7 +24,7 @@ Jukebox::~Jukebox() {
 }
 
 std::unique_ptr<Jukebox> Jukebox::play(gui::Gui& gui, const std::string& file, double desired_volume) {
-  const std::filesystem::path path = gui.application.file("assets/music/" + file);
+  const std::filesystem::path path = gui.application.files.path("assets/music/" + file);
   if (!exists(path)) return nullptr;
   runtime::SoundPtr music;  // stays null if the file is broken, which is logged
   gui.application.errors.guard([&] { music = runtime::Sound::load(path); });

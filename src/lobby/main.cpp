@@ -35,7 +35,7 @@ static lobby::Client::Options optionsOf(const std::vector<std::string>& words) {
 static void showIcon(runtime::Application& application) {
   constexpr int size = 128;
   application.errors.guard([&] {
-    const auto coin = runtime::Picture::load(application.file("assets/ui/coin0009.png"));
+    const auto coin = runtime::Picture::load(application.files.path("assets/ui/coin0009.png"));
     application.window()->setIcon(coin->scaled(size, size));
   });
 }

@@ -112,7 +112,7 @@ void PackageManager::loadLocal(const std::string& pkg) {
     if (const auto* makers = std::get_if<Makers>(&source)) {
       state.assets = makeAssets(*makers);
     } else if (const auto* file = std::get_if<File>(&source)) {
-      const std::string archive = runtime::readFile(application_.file(file->path));
+      const std::string archive = runtime::readFile(application_.files.path(file->path));
       state.files = unpackArchive(archive);
     } else {
       const std::string_view archive = std::get<Bytes>(source).bytes;

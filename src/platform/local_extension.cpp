@@ -193,7 +193,7 @@ Record LocalExtension::answerFromTable(const NativeCall& call, const Arguments& 
     const std::string playerId = textOf(arguments.at(0));
     const Record& file = runtime::member(entry, playerId);  // the name of a picture
     if (!file.is_string()) return Record();                 // this player has no avatar
-    return steamAvatar(application_.file(textOf(file)));
+    return steamAvatar(application_.files.path(textOf(file)));
   }
   if (name == "FB_api" || name == "OK_request") {  // the entry lists results by path or method
     const std::string pathOrMethod = textOf(arguments.at(1));

@@ -1,12 +1,9 @@
 #include "runtime/application.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <stdexcept>
 #include <thread>
 #include <utility>
 
-#include "runtime/file.h"
 #include "runtime/offscreen_window.h"
 #include "runtime/screen_window.h"
 
@@ -19,23 +16,17 @@ static std::unique_ptr<Window> makeWindow(const Application::Options& options) {
   return std::make_unique<ScreenWindow>(options.title, options.width, options.height);
 }
 
-static std::filesystem::path folderOfThisProgram() {
-  const std::filesystem::path programFile = std::filesystem::read_symlink("/proc/self/exe");
-  return programFile.parent_path();
-}
-
 Application::Application(Options options)
     : window_(makeWindow(options)),
       errors(log),
       device(options.device.withScreen(options.display == Display::window, options.width, options.height)),
       clock(options.clock ? std::move(options.clock) : std::make_shared<SystemClock>()),
+      files(std::move(options.folder), std::move(options.userFolder)),
       timers(*clock, errors),
       clips(errors),
       stage(errors, options.width, options.height),
       mixer(*clock, errors, options.sound),
       network(errors),
-      folder_(options.folder.empty() ? folderOfThisProgram() : options.folder),
-      userFolder_(std::move(options.userFolder)),
       lastTurn_(clock->milliseconds()) {
   if (options.sound && mixer.silent()) log.write("No sound device: the game continues without sound.");
 }
@@ -90,8 +81,8 @@ void Application::destroyObjects() {
   for (const auto& call : calls) errors.guard(call);
 }
 
-static constexpr std::chrono::milliseconds inputInterval(
-    16);  // how often input is handled at low frame rates
+// How often input is handled at low frame rates
+static constexpr std::chrono::milliseconds inputInterval(16);
 
 int Application::run() {
   using std::chrono::steady_clock;
@@ -138,26 +129,6 @@ void Application::quit(int exitCode) {
   quitting_ = true;
   exitCode_ = exitCode;
 }
-
-// The path in this environment variable; empty if it isn't set.
-static std::filesystem::path pathInEnvironment(const char* variable) {
-  const char* value = std::getenv(variable);
-  if (!value) return {};
-  return value;
-}
-
-std::filesystem::path Application::userFile(const std::string& name) const {
-  if (!userFolder_.empty()) return userFolder_ / name;
-
-  std::filesystem::path dataFolder = pathInEnvironment("XDG_DATA_HOME");
-  if (dataFolder.empty()) dataFolder = pathInEnvironment("HOME") / ".local/share";
-  const std::filesystem::path folder = dataFolder / "Morvane";
-  std::error_code ignored;  // ignored here, because writing a file to the folder will report the error
-  create_directories(folder, ignored);
-  return folder / name;
-}
-
-std::string Application::readText(const std::string& name) const { return readFile(file(name)); }
 
 PicturePtr Application::draw(const DisplayObject& object, int width, int height, const Matrix& place) {
   if (!window_) return std::make_shared<Picture>(width, height);

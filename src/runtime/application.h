@@ -10,6 +10,7 @@
 #include "runtime/clip.h"
 #include "runtime/clock.h"
 #include "runtime/device.h"
+#include "runtime/files.h"
 #include "runtime/log.h"
 #include "runtime/mixer.h"
 #include "runtime/network.h"
@@ -37,8 +38,7 @@ class Application {
     bool sound = false;
     std::shared_ptr<Clock> clock = {};  // null: the system's clock
     Device device = Device::here();
-    std::filesystem::path folder = {};      // empty: the folder of the program file
-    std::filesystem::path userFolder = {};  // empty: the system's folder for user data
+    std::filesystem::path folder = {}, userFolder = {};  // see `Files`
   };
 
   explicit Application(Options options);
@@ -56,11 +56,6 @@ class Application {
   // Calls the function once these objects have been destroyed.
   void afterDestruction(std::function<void()> call) { afterDestruction_.push_back(std::move(call)); }
 
-  // `file` returns the path of a file in the application folder, `userFile` of one in the user's own folder.
-  std::filesystem::path file(const std::string& name) const { return folder_ / name; }
-  std::filesystem::path userFile(const std::string& name) const;
-  std::string readText(const std::string& name) const;  // throws std::runtime_error naming the file
-
   // Draws an object's content into a picture, without the object's own transformation, alpha and colour.
   // `place` maps the object's space to the picture. Without a display the picture is empty.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place = {});
@@ -71,6 +66,7 @@ class Application {
   Errors errors;
   const Device device;
   const std::shared_ptr<const Clock> clock;
+  const Files files;
   Random random;
   double frameRate = 60;               // turns per second
   bool canExecuteInBackground = true;  // false: the loop pauses while the stage isn't active
@@ -94,7 +90,6 @@ class Application {
   bool receiveDataUntil(Time nextTurn, Time earliestInputTurn);
   void destroyObjects();
 
-  std::filesystem::path folder_, userFolder_;
   int framesDrawn_ = 0;
   std::vector<std::shared_ptr<void>> objectsToDestroy_;
   std::vector<std::function<void()>> afterDestruction_;

@@ -11,7 +11,7 @@ namespace runtime {
 Module::Module(Application& application, const std::string& name) : application_(application) {
   const bool isPlainName = !name.empty() && name.find('/') == name.npos;
   if (!isPlainName) throw std::runtime_error("module \"" + name + "\": not a plain name");
-  const std::filesystem::path file = application.file("lib" + name + ".so");
+  const std::filesystem::path file = application.files.path("lib" + name + ".so");
   constexpr int flags = RTLD_NOW | RTLD_LOCAL;  // fails at once if something is missing, and shares no names
   library_ = dlopen(file.c_str(), flags);
   if (!library_) throw std::runtime_error("module \"" + name + "\": " + dlerror());

@@ -19,32 +19,31 @@ static Record readValues(const std::filesystem::path& file) {
 }
 
 Store::Store(Application& application, const std::string& name)
-    : application_(application), file_(application.userFile(encodeUriComponent(name) + ".json")) {
-  Record values;
+    : application_(application),
+      file_(application.files.userPath(encodeUriComponent(name) + ".json")),
+      values_(std::make_unique<Record>()) {
   try {
-    values = readValues(file_);
+    *values_ = readValues(file_);
   } catch (const std::exception& error) {
     application_.log.write(file_.string() + " is damaged and treated as empty: " + error.what());
   }
-  values_ = share(std::move(values));
 }
+
+Store::~Store() = default;
 
 const Record& Store::get(const std::string& key) const { return member(*values_, key); }
 
 void Store::set(const std::string& key, Record value) {
-  Record values = *values_;
-  const bool isEmpty = values.is_null();
   if (!value.is_null()) {
-    values[key] = std::move(value);
-  } else if (!isEmpty) {
-    values.erase(key);
+    (*values_)[key] = std::move(value);
+  } else if (values_->is_object()) {
+    values_->erase(key);
   }
-  values_ = share(std::move(values));
   save();
 }
 
 void Store::clear() {
-  values_ = share(Record());
+  *values_ = nullptr;
   save();
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <string>
 
 #include "runtime/record.h"
@@ -15,9 +16,11 @@ class Store {
   // The file is named after `name`. Special characters are escaped, so it is always in the user's folder. A
   // damaged file counts as empty.
   Store(Application& application, const std::string& name);
+  ~Store();
 
-  const Record& get(const std::string& key) const;  // null if there is no such key
-  void set(const std::string& key, Record value);   // null removes the key
+  // Null if there is no such key. The reference is valid until this value is removed.
+  const Record& get(const std::string& key) const;
+  void set(const std::string& key, Record value);  // null removes the key
   void clear();
 
  private:
@@ -25,7 +28,7 @@ class Store {
 
   Application& application_;
   std::filesystem::path file_;
-  RecordPtr values_;  // never a null pointer; the record is null before the first value
+  std::unique_ptr<Record> values_;  // an object, or null before the first value; never a null pointer
 };
 
 }  // namespace runtime

@@ -135,7 +135,7 @@ struct DungeonTest : BattleTest {
   void openDungeon() {
     session.gameMode = "dungeon";
     session.dungeonConfig = runtime::share(configuration);
-    session.cardDatabase = bridge::loadCardDatabase(application.file("assets/data/cards.json"));
+    session.cardDatabase = bridge::loadCardDatabase(application.files.path("assets/data/cards.json"));
     game = std::make_shared<Game>(application, lobby, session);
     game->random.always = everyRandomDraw;
     game->cards.FillCardsList(*session.cardDatabase, 0);

@@ -10,7 +10,7 @@ using testing::ElementsAre;
 struct FiguresTest : DungeonTest {
   Cards cards;
   FiguresTest() {
-    cards.FillCardsList(*bridge::loadCardDatabase(application.file("assets/data/cards.json")), 0);
+    cards.FillCardsList(*bridge::loadCardDatabase(application.files.path("assets/data/cards.json")), 0);
   }
   // Reads the lobby's configuration of a run.
   Dungeon readConfiguration(const runtime::Record& configuration) {

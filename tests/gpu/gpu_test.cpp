@@ -46,7 +46,7 @@ struct Device : testing::Test {
       : application({.display = display, .width = 64, .height = 32, .folder = applicationFolder()}) {}
 
   ShaderSourcePtr shader(const std::string& file, PreShader3D::Profile profile) {
-    PreShader3D package(application.readText("assets/worldmap/" + file));
+    PreShader3D package(application.files.readText("assets/worldmap/" + file));
     return package.queryShaderSource({shaderEntry, profile, /*variantHash=*/1});
   }
   // Returns a texture of 4 x 4 pixels. The colour is 0xAARRGGBB.
@@ -253,7 +253,7 @@ constexpr UniformBinding unknownParameter{/*hash=*/1, UniformBindingType::VEC4};
 constexpr PreShader3D::Profile vertexShader = PreShader3D::PROFILE_VP, pixelShader = PreShader3D::PROFILE_FP;
 
 TEST_F(Device, parametersOfAShaderAreFoundInItsPackage) {
-  const PreShader3D package(application.readText("assets/worldmap/screenspace.vs"));
+  const PreShader3D package(application.files.readText("assets/worldmap/screenspace.vs"));
 
   UniformBinding parameters[]{projection, unknownParameter};
   package.bindParameters({shaderEntry, vertexShader, /*variantHash=*/1}, parameters);
@@ -266,7 +266,7 @@ TEST_F(Device, parametersOfAShaderAreFoundInItsPackage) {
 
 // The package contains several variants of one vertex shader, with the numbers 0 to 3.
 TEST_F(Device, variantsOfAShaderAreFoundInItsPackage) {
-  PreShader3D package(application.readText("assets/worldmap/screenspace.vs"));
+  PreShader3D package(application.files.readText("assets/worldmap/screenspace.vs"));
   const auto find = [&](PreShader3D::Profile profile, std::uint32_t variant) {
     return package.queryShaderSource({shaderEntry, profile, variant});
   };
@@ -279,7 +279,7 @@ TEST_F(Device, variantsOfAShaderAreFoundInItsPackage) {
 }
 
 TEST_F(Device, brokenShaderPackagesAreRejected) {
-  const std::string package = application.readText("assets/worldmap/screenspace.vs");
+  const std::string package = application.files.readText("assets/worldmap/screenspace.vs");
   const auto isRejected = [&](const std::string& broken) {
     constexpr std::uint32_t lastVariant = 3;  // at the end of the file, so each truncation damages it
     PreShader3D shaders(broken);

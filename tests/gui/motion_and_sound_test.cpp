@@ -177,7 +177,7 @@ class Sounds : public Motion {
     application.turn();
   }
   runtime::SoundPtr load(const std::string& name) {
-    return runtime::Sound::load(application.file("assets/gui/sounds/" + name + ".wav"));
+    return runtime::Sound::load(application.files.path("assets/gui/sounds/" + name + ".wav"));
   }
   SoundManager sounds{application};
   const runtime::SoundPtr click = load("gui_click");  // takes less than a second

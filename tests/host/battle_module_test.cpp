@@ -58,7 +58,7 @@ struct BattleModuleTest : testing::Test {
     application.turn();
   }
   bool isModuleLoaded() const {
-    void* library = dlopen(application.file("libbattle.so").c_str(), RTLD_LAZY | RTLD_NOLOAD);
+    void* library = dlopen(application.files.path("libbattle.so").c_str(), RTLD_LAZY | RTLD_NOLOAD);
     if (library) dlclose(library);
     return library != nullptr;
   }

@@ -40,7 +40,7 @@ struct HudTest : testing::Test {
       sentCommands.push_back(command);
     };
 
-    static const auto cards = bridge::loadCardDatabase(application.file("assets/data/cards.json"));
+    static const auto cards = bridge::loadCardDatabase(application.files.path("assets/data/cards.json"));
     session.cardDatabase = cards;
     session.language = "en";
     session.map_filename = "mode_practice";
@@ -76,7 +76,7 @@ struct HudTest : testing::Test {
     while (!ready) application.turn();
     const runtime::Texture picture(std::make_shared<runtime::Picture>(90, 90));
     auto atlas = std::make_shared<runtime::TextureAtlas>(picture);
-    for (const auto& file : std::filesystem::directory_iterator(application.file("assets/cards"))) {
+    for (const auto& file : std::filesystem::directory_iterator(application.files.path("assets/cards"))) {
       atlas->add(file.path().stem(), {0, 0, 90, 90});
     }
     assets.unitAtlas = assets.spellAtlas = atlas;

@@ -146,7 +146,7 @@ struct BattleTextsTest : HudTest {
 };
 
 TEST_F(BattleTextsTest, everyTextIsInBothLanguages) {
-  const auto textsByKey = runtime::parse(application.readText("assets/data/battle_texts.json"));
+  const auto textsByKey = runtime::parse(application.files.readText("assets/data/battle_texts.json"));
   EXPECT_FALSE(textsByKey.empty());
   for (const auto& [key, text] : textsByKey.items()) {
     SCOPED_TRACE(key);

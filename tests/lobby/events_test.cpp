@@ -169,7 +169,7 @@ struct RiddlesTest : EventsTest {
   // Returns the right answer in capital letters, as on its button.
   std::string findRightAnswer() {
     const std::string question = riddle().textField("lbl_riddle").text();
-    const Record riddles = runtime::parse(device->application->readText("assets/data/riddles.json"));
+    const Record riddles = runtime::parse(device->application->files.readText("assets/data/riddles.json"));
     for (const Record& texts : riddles["en"]) {  // each has a question, the right answer, and wrong ones
       if (texts[0] == question) return runtime::toUpper(std::string(texts[1]));
     }

@@ -638,7 +638,7 @@ TEST_F(FrameTest, SteamProvidesThePlayersNameAndReceivesAchievements) {
 // channel, there would be a short pause.
 TEST_F(FrameTest, MusicLoopsWithoutAPauseUntilItFades) {
   logIn();
-  const auto music = runtime::Sound::load(device->application->file("assets/gui/sounds/bell.wav"));
+  const auto music = runtime::Sound::load(device->application->files.path("assets/gui/sounds/bell.wav"));
   const auto channelsWithMusic = [&] {
     std::vector<const runtime::SoundChannel*> channels;
     for (const auto& channel : device->application->mixer.playing()) {

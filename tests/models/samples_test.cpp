@@ -25,7 +25,7 @@ struct SampleTest : FileTest {
   // Reads each file only once, since models of the same file share their buffers.
   File read(const std::string& name) {
     File& file = files[name];
-    if (!file) file = fileWith(application.readText("models/" + name));
+    if (!file) file = fileWith(application.files.readText("models/" + name));
     return file;
   }
   static Vector3 positionOf(const Node3D* node) { return node->tm.extractTranslation(); }

@@ -168,9 +168,9 @@ TEST_F(ApplicationTest, StatisticsShowTurnsAndDrawnFrames) {
 TEST_F(ApplicationTest, ErrorNamesAMissingApplicationFile) {
   const std::string existingFile =
       "runtime_tests";  // this test program, which is in the application's folder
-  EXPECT_FALSE(application.readText(existingFile).empty());
+  EXPECT_FALSE(application.files.readText(existingFile).empty());
 
-  const auto readMissingFile = [&] { application.readText("absent.txt"); };
+  const auto readMissingFile = [&] { application.files.readText("absent.txt"); };
   EXPECT_THAT(readMissingFile, testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr("absent.txt")));
 }
 

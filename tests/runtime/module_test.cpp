@@ -19,7 +19,7 @@ struct ModuleTest : testing::Test {
     return options;
   }
   bool libraryIsLoaded() const {
-    void* library = dlopen(application.file("libguest.so").c_str(), RTLD_NOW | RTLD_NOLOAD);
+    void* library = dlopen(application.files.path("libguest.so").c_str(), RTLD_NOW | RTLD_NOLOAD);
     if (library) dlclose(library);
     return library;
   }

@@ -80,7 +80,7 @@ void useLobbySession(runtime::Application& application, const std::string& name,
   lobby::AllItemsDatabase items(session.cardDatabase);
   lobby::PlayerNews news;
   lobby::GameSession login(clock, language, items, news, application.log, *application.clock);
-  const auto file = runtime::parse(application.readText("assets/data/server.json"));
+  const auto file = runtime::parse(application.files.readText("assets/data/server.json"));
   const runtime::Record player = server::modelPlayer(file, "rich");
   login.init(server::loginRecord(file, player, /*qvuid=*/"se@rich", application.clock->unixTime()));
 

@@ -194,7 +194,7 @@ static void runUntilEnd(server::GameServer& server, const runtime::Clock& clock,
 // Runs the server until it ends. Returns the program's exit code.
 static int serve(const std::vector<std::string>& words) {
   runtime::Application application({});
-  const std::string defaultDatabase = application.userFile("server.db").string();
+  const std::string defaultDatabase = application.files.userPath("server.db").string();
   const Settings settings = parse(words, defaultDatabase);
   const std::string& database = settings.server.database;
   AddressFile addressFile(database);
@@ -210,7 +210,7 @@ static int serve(const std::vector<std::string>& words) {
 
   allowManyConnections();
   handleSignals();
-  const server::Rules rules(application.file("assets"), settings.rulesFile);
+  const server::Rules rules(application.files.path("assets"), settings.rulesFile);
   const server::PatientClock clock(*application.clock, application.log);
   const bool isPortFixed = settings.hasPort || settings.isPublic();
   const auto server = start(rules, clock, application.log, settings.server, isPortFixed);

@@ -44,7 +44,7 @@ using runtime::Record;
 
 // Combines the longest question and the longest answers of the language.
 static Riddle longestRiddle(SampleLobby& lobby) {
-  const auto riddles = runtime::parse(lobby.gui.application.readText("assets/data/riddles.json"));
+  const auto riddles = runtime::parse(lobby.gui.application.files.readText("assets/data/riddles.json"));
   const std::string language(lobby.language.code());
   std::array<std::string, 5> longest;  // the question and four answers, as in the file
   for (const auto& riddle : riddles[language]) {

@@ -14,12 +14,12 @@ SampleLobby::SampleLobby(runtime::Application& application, core::Language::Inde
       language(language),
       http_(application),
       frame_(application.stage.frame.add([this](double) { loop.frame(); })),
-      items_(bridge::loadCardDatabase(application.file("assets/data/cards.json"))),
+      items_(bridge::loadCardDatabase(application.files.path("assets/data/cards.json"))),
       session(loop.clock, this->language, items_, news_, application.log, *application.clock),
       gui(application, http_, loop, this->language),
       dialogs(gui),
       screens(gui) {
-  const auto serverData = runtime::parse(application.readText("assets/data/server.json"));
+  const auto serverData = runtime::parse(application.files.readText("assets/data/server.json"));
   const std::string playerId = "se@" + player;  // "se" is the platform of players without a social network
   const runtime::Record playerData = server::modelPlayer(serverData, player);
   session.init(server::loginRecord(serverData, playerData, playerId, application.clock->unixTime()));

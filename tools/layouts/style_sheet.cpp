@@ -176,13 +176,13 @@ void showState(runtime::DisplayObject& element, runtime::Errors& errors) {
 runtime::PicturePtr drawStyles(SampleLobby& lobby) {
   runtime::Application& application = lobby.gui.application;
   pugi::xml_document theme;
-  theme.load_file(application.file("assets/layouts/theme.xml").c_str());
+  theme.load_file(application.files.path("assets/layouts/theme.xml").c_str());
   const Sheet sheet(theme.document_element());
 
   // Views can only be created from files in the folder of layouts, so the sheet is stored there for a moment.
   // The hash makes the file's name unique.
   const std::string name = "styles_" + std::to_string(std::hash<std::string>()(sheet.text()));
-  const std::filesystem::path file = application.file("assets/layouts/" + name + ".xml");
+  const std::filesystem::path file = application.files.path("assets/layouts/" + name + ".xml");
   std::ofstream(file) << sheet.text();
   const gui::Symbol styles(lobby.gui, name);
   std::filesystem::remove(file);

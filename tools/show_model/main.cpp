@@ -114,8 +114,9 @@ class Viewer {
   Viewer(runtime::Application& application, const Options& options)
       : application_(application),
         options_(options),
-        files_(options.model.ends_with(".model") ? fs::path(options.model)
-                                                 : application.file("models/" + options.model + ".model")),
+        files_(options.model.ends_with(".model")
+                   ? fs::path(options.model)
+                   : application.files.path("models/" + options.model + ".model")),
         packages_(application, packagesFor(files_.name, options.textures)) {
     clock_.setGametime(options.stillTime.value_or(0));
     renderer_.registerAt(cache_.techniques);
@@ -293,7 +294,7 @@ class Viewer {
   gpu::ManagedContext3D context_{application_, {.depthstencil = true, .antialiasing = true}};
   PackageManager packages_;
   models::AssetCache cache_{clock_, context_, packages_, application_.log};
-  ModelRenderer renderer_{context_, application_.file("models")};
+  ModelRenderer renderer_{context_, application_.files.path("models")};
   std::vector<std::string> texturePackages_;
 
   std::vector<std::unique_ptr<Figure>> figures_;

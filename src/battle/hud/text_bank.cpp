@@ -10,7 +10,7 @@ namespace battle {
 TextBank::TextBank(runtime::Application& application) : log_(application.log) {
   constexpr const char* file = "assets/data/battle_texts.json";
   try {
-    const auto bank = runtime::parse(application.readText(file));
+    const auto bank = runtime::parse(application.files.readText(file));
     for (const auto& [key, entry] : bank.items()) {  // an entry is a text or a list of texts
       if (!entry.is_array()) {
         texts_[key] = entry;

@@ -36,7 +36,7 @@ static PicturePtr loadPackaged(Gui& gui, const std::string& folder, const std::s
   if (!is_plain_name) return nullptr;
 
   try {
-    return Picture::load(gui.application.file(folder + "/" + file));
+    return Picture::load(gui.application.files.path(folder + "/" + file));
   } catch (const std::runtime_error& error) {
     gui.application.log.once(error.what());
     return nullptr;

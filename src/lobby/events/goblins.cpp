@@ -22,7 +22,7 @@ Goblins::Goblins(Client& client) : client_(client), rng_(runtime::PRNG::seededBy
   client.navigator.showGoblins = [this] { showGoblins(); };
   // If the file is missing or broken, the error is logged, and there are no riddles.
   client.application.errors.guard([&] {
-    const Record lists = runtime::parse(client.application.readText("assets/data/riddles.json"));
+    const Record lists = runtime::parse(client.application.files.readText("assets/data/riddles.json"));
     const std::string language(client.language.code());  // such as "en"
     riddles_ = readRiddles(member(lists, language.c_str()), client.application.log);
   });

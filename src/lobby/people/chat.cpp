@@ -42,7 +42,7 @@ void Chat::show() {
   channels_.updateSubscriptions();
   Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
   if (!filter_) {
-    const std::string word_lists = client_.application.readText("assets/data/chat_filter.json");
+    const std::string word_lists = client_.application.files.readText("assets/data/chat_filter.json");
     filter_ =
         std::make_unique<core::ChatBadwordsFilter>(runtime::parse(word_lists), client_.application.random);
   }

@@ -128,7 +128,7 @@ void DeveloperCommands::saveDuelLog(const std::string& uuid) {
     const std::string packed_duel = toText(member(answer, "duel"));
     const RecordPtr duel = parseAndPrepareDuelForReplay(client_.items, uuid, packed_duel);
     const std::string text = duel->dump();
-    const std::filesystem::path file = client_.application.userFile("duel_log.json");
+    const std::filesystem::path file = client_.application.files.userPath("duel_log.json");
     std::ofstream(file) << text;
     console_->info("done.", file.string(), "(" + std::to_string(text.size()) + " bytes)");
   };
@@ -212,7 +212,7 @@ void DeveloperCommands::resetUser(const std::string& id) {
 
 // Sends the letter in broadcast.json to all players.
 void DeveloperCommands::broadcast(const std::string& pincode) {
-  const std::filesystem::path file = client_.application.userFile("broadcast.json");
+  const std::filesystem::path file = client_.application.files.userPath("broadcast.json");
   std::ifstream stream(file);
   if (!stream) return console_->error(file.string() + " is missing");
   console_->info("It reads " + file.string());

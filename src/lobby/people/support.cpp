@@ -29,7 +29,7 @@ void Support::showSupport() {
 }
 
 static bool containsSwearings(Client& client, const std::string& text) {
-  const std::string word_lists = client.application.readText("assets/data/chat_filter.json");
+  const std::string word_lists = client.application.files.readText("assets/data/chat_filter.json");
   const core::ChatBadwordsFilter filter(runtime::parse(word_lists), client.application.random);
   return filter.containsSwearings(text);
 }

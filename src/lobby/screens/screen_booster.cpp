@@ -33,7 +33,7 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
 
 void Screen_Booster::startAnimation() {
   cleanup();  // ends the previous animation
-  const std::string layout = gui.application.readText("assets/gui/asset_booster_anim_png.layout");
+  const std::string layout = gui.application.files.readText("assets/gui/asset_booster_anim_png.layout");
   const std::vector pictures{gui.picture("asset_booster_anim_png")};
   booster_anim_ = std::make_shared<SpriteAnimation>(gui.loop.clock, pictures, layout);
   booster_anim_->smoothing = true;  // since it is drawn larger than its frames

@@ -14,7 +14,7 @@ Screen_WarlockEvent::Screen_WarlockEvent(Gui& gui)
     : Screen(gui, "asset_dlg_warlock_gamble"),
       wg_anim_(std::make_shared<gui::SpriteAnimation>(
           gui.loop.clock, std::vector{gui.picture(cups)},
-          gui.application.readText(std::string("assets/gui/") + cups + ".layout"))),
+          gui.application.files.readText(std::string("assets/gui/") + cups + ".layout"))),
       rng_(runtime::PRNG::seededBy(*gui.application.clock)) {
   wg_anim_->touchable = false;
   wg_game_.symbol("wg_cups").addChild(wg_anim_, "wg_anim");

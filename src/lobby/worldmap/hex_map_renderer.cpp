@@ -84,7 +84,7 @@ HexMapRenderer::HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewpor
 }
 
 std::string HexMapRenderer::asset(const std::string& name) const {
-  return gui_.application.readText("assets/worldmap/" + name);
+  return gui_.application.files.readText("assets/worldmap/" + name);
 }
 
 // Reads the atlas's files. `loadTextures` then loads the texture step by step.

@@ -89,7 +89,7 @@ DeviceOwner::DeviceOwner(Habits habits) : habits_(std::move(habits)), random_(ha
 
 // Returns the folder with the files that the game has stored on the device.
 static std::filesystem::path filesOf(const runtime::Application& device) {
-  return device.userFile("").parent_path();
+  return device.files.userPath("").parent_path();
 }
 
 std::string DeviceOwner::currentDeviceName() const {
