@@ -28,10 +28,10 @@ Timers::Timers(const Clock& clock, Errors& errors)
 Timers::~Timers() = default;
 
 double Timers::now() const {
-  if (isTicking_) return now_;
+  if (dueTime_) return *dueTime_;
   // After a long pause, the next turn continues as if it had been short.
   const double timePassed = clock_.milliseconds() - lastClockTime_;
-  return now_ + std::min(timePassed, longestStep);
+  return turnTime_ + std::min(timePassed, longestStep);
 }
 
 void Timers::beginTurn() { numStartsBeforeTurn_ = numStarts_; }
@@ -39,27 +39,29 @@ void Timers::beginTurn() { numStartsBeforeTurn_ = numStarts_; }
 void Timers::turn() {
   const double clockTime = clock_.milliseconds();
   const double timePassed = clockTime - lastClockTime_;
-  // After a long pause, the time advances only a little.
-  const double turnEnd = now_ + std::min(timePassed, longestStep);
   lastClockTime_ = clockTime;
+  turnTime_ += std::min(timePassed, longestStep);  // after a long pause, the time advances only a little
 
   if (!numStartsBeforeTurn_) beginTurn();  // loops without input needn't call it
   // Timers that were started later only tick from the next turn on.
   const std::uint64_t numStartsBeforeTurn = *std::exchange(numStartsBeforeTurn_, std::nullopt);
-  const bool isNested = std::exchange(isTicking_, true);  // meanwhile `now` returns the time of the tick
-  while (const std::shared_ptr<Entry> entry = nextDue(turnEnd, numStartsBeforeTurn)) {
+
+  // A tick may run the loop itself. That turn advances `turnTime_`, and ends inside of this tick.
+  const double turnTime = turnTime_;
+  const std::optional<double> dueTimeOfOuterTick = dueTime_;
+  while (const std::shared_ptr<Entry> entry = nextDue(turnTime, numStartsBeforeTurn)) {
+    dueTime_ = entry->dueAt;
     tick(*entry);
   }
-  isTicking_ = isNested;
-  now_ = std::max(now_, turnEnd);  // later if a tick has called `turn` itself
+  dueTime_ = dueTimeOfOuterTick;
 }
 
 // Returns the timer that ticks next, or null if no other is due. Timers started during this turn aren't due.
-std::shared_ptr<Timers::Entry> Timers::nextDue(double turnEnd, std::uint64_t numStartsBeforeTurn) const {
+std::shared_ptr<Timers::Entry> Timers::nextDue(double turnTime, std::uint64_t numStartsBeforeTurn) const {
   std::shared_ptr<Entry> next;
   for (const auto& entry : running_) {
     const bool wasStartedBeforeTurn = entry->startNumber < numStartsBeforeTurn;
-    const bool isDue = wasStartedBeforeTurn && entry->dueAt <= turnEnd;
+    const bool isDue = wasStartedBeforeTurn && entry->dueAt <= turnTime;
     if (!isDue) continue;
     if (!next || entry->ticksBefore(*next)) next = entry;
   }
@@ -69,7 +71,6 @@ std::shared_ptr<Timers::Entry> Timers::nextDue(double turnEnd, std::uint64_t num
 // Calls the functions of a due timer. They may destroy the timer or start it again, but the entry stays.
 void Timers::tick(Entry& entry) {
   Timer& timer = *entry.timer;
-  now_ = entry.dueAt;
   ++timer.count_;
   const bool isLastTick = timer.repeatCount > 0 && timer.count_ >= timer.repeatCount;
   if (isLastTick) {

@@ -30,17 +30,17 @@ class Timers {
  private:
   friend class Timer;
   struct Entry;
-  std::shared_ptr<Entry> nextDue(double turnEnd, std::uint64_t numStartsBeforeTurn) const;
+  std::shared_ptr<Entry> nextDue(double turnTime, std::uint64_t numStartsBeforeTurn) const;
   void tick(Entry& entry);
 
   const Clock& clock_;
   Errors& errors_;
   std::vector<std::shared_ptr<Entry>> running_;
-  double now_ = 0;        // the time of the last turn or, inside a tick, that of the tick
-  double lastClockTime_;  // the clock's time at the last turn
-  bool isTicking_ = false;
+  double turnTime_ = 0;                               // the time of the last turn
+  double lastClockTime_;                              // the clock's time at the last turn
+  std::optional<double> dueTime_;                     // inside a tick, the time at which it was due
   std::uint64_t numStarts_ = 0;                       // how often a timer has been started
-  std::optional<std::uint64_t> numStartsBeforeTurn_;  // not set between the turns
+  std::optional<std::uint64_t> numStartsBeforeTurn_;  // only set from `beginTurn` to `turn`
 };
 
 // Ticks every `delay` milliseconds (at least 1 ms apart), `repeatCount` times (0: without end). It never

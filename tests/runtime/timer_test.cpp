@@ -82,6 +82,17 @@ TEST_F(TimerTest, ChainedDelayedCallsDontDrift) {
   EXPECT_THAT(notes, ElementsAre("call 20", "call 40", "call 60", "call 80"));
 }
 
+TEST_F(TimerTest, TickMayRunTheLoopItself) {
+  const DelayedCall outer(timers, /*delay=*/10, [this] {
+    runTimersAfter(100ms);
+    note("outer")();
+  });
+  const DelayedCall inner(timers, /*delay=*/60, note("inner"));
+  runTimersAfter(50ms);
+  EXPECT_THAT(notes, ElementsAre("inner 60", "outer 10"));
+  EXPECT_EQ(timers.now(), 150);
+}
+
 // In each turn, the loop calls `beginTurn`, handles input, and then calls the due timers with `turn`. The
 // notes contain the time of each call, which is 0 because the clock stands still.
 TEST_F(TimerTest, TimersDontFireInTheTurnThatStartedThem) {
