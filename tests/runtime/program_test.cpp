@@ -107,7 +107,9 @@ TEST_F(Program, StartErrorIsExplainedInOneLine) {
       {{"--size", "40"}, "--size"},      // a valid size is "40x30"
       {{"--size", "0x30"}, "--size"},    // the width is 0
       {{"--after", "soon"}, "--after"},  // isn't a number of seconds
-      {{"--picture"}, "--picture"},      // without a file name
+      {{"--insets", "80,0,-1,40"}, "--insets"},
+      {{"--insets", "80,0,80"}, "--insets"},  // without the lower margin
+      {{"--picture"}, "--picture"},           // without a file name
   };
   for (const auto& [arguments, expectedInError] : cases) {
     const int exitCode = run(arguments, scene);
