@@ -45,22 +45,32 @@ class Application {
   ~Application();
   Application(const Application&) = delete;
 
-  // Runs one turn of the loop, in this order: finished loads and responses, input, timers, clips and the
+  // The loop
+
+  // Runs one turn, in this order: finished loads and responses, input, timers, clips and the
   // frame event, sounds, drawing, destroying the objects passed to `destroyLater`.
   void turn();
   int run();  // runs the loop at the frame rate until `quit` is called; returns the exit code
   void quit(int exitCode = 0);
+  double frameRate = 60;               // turns per second
+  bool canExecuteInBackground = true;  // false: the loop pauses while the stage isn't active
 
   // Keeps an object alive until the end of this turn, to destroy objects whose own code may still be running.
   void destroyLater(std::shared_ptr<void> object) { objectsToDestroy_.push_back(std::move(object)); }
   // Calls the function once these objects have been destroyed.
   void afterDestruction(std::function<void()> call) { afterDestruction_.push_back(std::move(call)); }
 
-  // Draws an object's content into a picture, without the object's own transformation, alpha and colour.
-  // `place` maps the object's space to the picture. Without a display the picture is empty.
-  PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place = {});
-  PicturePtr snapshot();                            // a picture of what the stage shows now
+  // Pictures. Without a display they are empty.
+
+  bool draws() const { return window_ != nullptr; }
   Window* window() const { return window_.get(); }  // null for Display::none
+  int framesDrawn() const { return framesDrawn_; }  // frames without a visible change aren't drawn or counted
+  // Draws an object's content into a picture, without the object's own transformation, alpha and colour.
+  // `place` maps the object's space to the picture.
+  PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place = {});
+  PicturePtr snapshot();  // a picture of what the stage shows now
+
+  // What the parts of the program share. Each may use those before it.
 
   Log log;
   Errors errors;
@@ -68,9 +78,6 @@ class Application {
   const std::shared_ptr<const Clock> clock;
   const Files files;
   Random random;
-  double frameRate = 60;               // turns per second
-  bool canExecuteInBackground = true;  // false: the loop pauses while the stage isn't active
-
   Timers timers;
   Clips clips;
   Stage stage;
@@ -79,9 +86,6 @@ class Application {
   // Dispatched first in each turn, and again when data arrives, for loading and receiving in small steps.
   Signal<> poll;
   void pollSoon() { network.wake(); }  // dispatches `poll` again before the next turn
-
-  bool draws() const { return window_ != nullptr; }
-  int framesDrawn() const { return framesDrawn_; }  // frames without a visible change aren't drawn or counted
 
  private:
   using Time = std::chrono::steady_clock::time_point;
