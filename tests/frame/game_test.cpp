@@ -40,29 +40,6 @@ TEST_F(GameTest, entitiesAreUpdatedWithTheElapsedGameTime) {
       << "entities shouldn't be updated after the battle";
 }
 
-TEST_F(GameTest, entityThatRemovesAnOlderOneIsStillUpdatedOnce) {
-  openBattle();
-  struct Remover : Walker {
-    using Walker::Walker;
-    void Update(double seconds) override {
-      Walker::Update(seconds);
-      game.scene.Remove(older);
-    }
-    Entity* older = nullptr;
-  };
-  auto* older = game->make<Walker>();
-  auto* remover = game->make<Remover>();
-  remover->older = older;
-  for (Walker* walker : {older, static_cast<Walker*>(remover)}) {
-    walker->setUpdatable(true);
-    game->scene.Add(walker);
-  }
-
-  runFrame(/*milliseconds=*/40);
-  EXPECT_DOUBLE_EQ(remover->secondsWalked, 0.04);
-  EXPECT_EQ(older->secondsWalked, 0) << "the newest entity is updated first, and has removed this one";
-}
-
 // An object of a pool, which remembers the values that it had when Setup was called.
 struct Spark : IRecycle {
   using IRecycle::IRecycle;

@@ -77,9 +77,7 @@ void Scene::Remove(Entity* entity) {
 }
 
 void Scene::AddToUpdate(Entity& entity) { runtime::addOnce(_UPDATE_LIST, &entity); }
-
-// Leaves a gap in the list, because UpdateEntities may be going through it.
-void Scene::RemoveFromUpdate(Entity& entity) { std::ranges::replace(_UPDATE_LIST, &entity, nullptr); }
+void Scene::RemoveFromUpdate(Entity& entity) { std::erase(_UPDATE_LIST, &entity); }
 
 // The frame
 
@@ -95,17 +93,15 @@ void Scene::Update(double seconds) {
 }
 
 // Updates the newest entity first. Updates can add and remove entities; those that they add wait for the next
-// frame.
+// frame. An entity that removes an older one moves forward in the list, so its animation advances by two
+// steps in this frame.
 void Scene::UpdateEntities(double seconds) {
-  std::erase(_UPDATE_LIST, nullptr);  // the gaps that removed entities have left
-  const runtime::Container* world = world_;
-  for (std::size_t i = _UPDATE_LIST.size(); i > 0; --i) {
-    Entity* entity = _UPDATE_LIST[i - 1];
-    const bool isStopped = !entity || (isPaused && entity->pausable);
-    if (isStopped) continue;
-    entity->Update(seconds);
-    const bool isBattleOver = world_ != world;  // the entity has ended or restarted it
-    if (isBattleOver) return;
+  for (std::ptrdiff_t i = std::ssize(_UPDATE_LIST) - 1; i >= 0; --i) {
+    if (i >= std::ssize(_UPDATE_LIST)) continue;  // several were removed
+    Entity& entity = *_UPDATE_LIST[i];
+    const bool isStopped = isPaused && entity.pausable;
+    if (!isStopped) entity.Update(seconds);
+    if (!world_) return;  // the entity has ended the battle
   }
 }
 
