@@ -10,11 +10,8 @@ namespace {
 
 constexpr const char* smash = "sp_red_smash";  // the golden card that no protection stops
 
-// Units are placed in unit cells, and spells in support cells. The other kinds of cards are played on cards.
-bool isForKindOf(const CardCell& cell, const CardInfo& card) {
-  if (cell.isForUnits()) return card.kind() == CardInfo::ID_FIGHTER;
-  return card.kind() == CardInfo::ID_DEBUFF;
-}
+// Units and spells are placed in a free cell. The other kinds of cards are played on another card.
+bool isPlacedInCell(const CardInfo& card) { return card.isUnit() || card.kind() == CardInfo::ID_DEBUFF; }
 
 // Returns whether a golden card can be played on this target, which nothing protects.
 bool canPlayGoldOn(const CardObject& card, const CardObject& target) {
@@ -37,9 +34,8 @@ bool canPlayOn(const CardObject& card, const CardObject& target) {
   const bool isImmune = unit && unit->isImmune;
   if (!isOnBoard || isImmune) return false;
   if (info.name == smash) return unit != nullptr;  // even if the unit is protected
-  for (const char* protection : {Action::FROZEN, Action::GHOST, Action::ANTIMAGIC}) {
-    if (target.HasAction(protection)) return false;
-  }
+  const bool isProtected = target.HasAction(Action::FROZEN) || target.HasAction(Action::GHOST);
+  if (isProtected || Repels(target, card)) return false;
 
   if (info.kind() == CardInfo::ID_WEAPON) {
     return unit && unit->cardInfo->element == info.element && unit->team == card.team;
@@ -52,11 +48,10 @@ bool canPlayOn(const CardObject& card, const CardObject& target) {
 
 bool Fits(const CardObject& card, const CardCell* cell) {
   if (!cell) return false;
-  const CardInfo::Kind kind = card.cardInfo->kind();
   const bool isFree = cell->childCard == nullptr;
-  const bool needsFreeCell = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_DEBUFF;
-  if (!needsFreeCell) return !isFree;  // golden cards and weapons are played on another card
-  return isFree && isForKindOf(*cell, *card.cardInfo);
+  if (!isPlacedInCell(*card.cardInfo)) return !isFree;
+  const bool isRightKind = cell->isForUnits() == card.cardInfo->isUnit();
+  return isFree && isRightKind;
 }
 
 bool Repels(const CardObject& target, const CardObject& card) {
@@ -64,10 +59,9 @@ bool Repels(const CardObject& target, const CardObject& card) {
 }
 
 CardCell* CheckCellAccessibility(const CardObject& card, Entity* entity) {
-  const CardInfo& info = *card.cardInfo;
   if (auto* cell = dynamic_cast<CardCell*>(entity)) {
-    const bool isFree = cell->childCard == nullptr;
-    const bool isAllowed = isFree && isForKindOf(*cell, info) && cell->Admits(info.element);
+    const CardInfo& info = *card.cardInfo;
+    const bool isAllowed = isPlacedInCell(info) && Fits(card, cell) && cell->Admits(info.element);
     return isAllowed ? cell : nullptr;
   }
 
