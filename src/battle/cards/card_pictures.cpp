@@ -42,12 +42,15 @@ struct Companion {
   const char* picture;
   bool isUnit;
 };
+// clang-format off
 constexpr Companion companions[] = {
-    // card             boss              picture             unit
-    {"c_red_mekka", "", "c_red_mekka_hulk", true},       {"c_green_troll", "", "d_green_stench", false},
-    {"c_yellow_cowgirl", "", "d_yellow_tornado", false}, {"", "c_yellow_queen", "c_yellow_vampire", true},
-    {"", "c_red_ifrit", "d_red_fireball", false},
-};
+    // card              boss              picture             unit
+    {"c_red_mekka",      "",               "c_red_mekka_hulk", true},
+    {"c_green_troll",    "",               "d_green_stench",   false},
+    {"c_yellow_cowgirl", "",               "d_yellow_tornado", false},
+    {"",                 "c_yellow_queen", "c_yellow_vampire", true},
+    {"",                 "c_red_ifrit",    "d_red_fireball",   false}};
+// clang-format on
 
 template <std::size_t count>
 void append(Names& names, const char* const (&added)[count]) {
@@ -65,18 +68,13 @@ bool containsAll(const runtime::TextureAtlas& atlas, const std::vector<std::stri
 }  // namespace
 
 CardPictures::CardPictures(Game& game) : game_(game) {
-  // The names of the pictures that the two atlases will contain
-  Names& forUnitsAndWeapons = ATLAS_CLASSES_CARDS_UW;
-  Names& forSpellsAndSpecials = ATLAS_CLASSES_CARDS_DC;
-
-  append(forUnitsAndWeapons, digits);
-  append(forUnitsAndWeapons, bothAtlases);
-  append(forUnitsAndWeapons, unitsAndWeapons);
-  if (game.traits().has(UNIT_BARS)) append(forUnitsAndWeapons, unitBars);
-
-  append(forSpellsAndSpecials, digits);
-  append(forSpellsAndSpecials, bothAtlases);
-  append(forSpellsAndSpecials, spellsAndSpecials);
+  for (Names* atlas : {&ATLAS_CLASSES_CARDS_UW, &ATLAS_CLASSES_CARDS_DC}) {
+    append(*atlas, digits);
+    append(*atlas, bothAtlases);
+  }
+  append(ATLAS_CLASSES_CARDS_UW, unitsAndWeapons);
+  if (game.traits().has(UNIT_BARS)) append(ATLAS_CLASSES_CARDS_UW, unitBars);
+  append(ATLAS_CLASSES_CARDS_DC, spellsAndSpecials);
 }
 
 void CardPictures::add(const CardInfo& card) {
