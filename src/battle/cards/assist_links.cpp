@@ -1,6 +1,7 @@
 #include "battle/cards/assist_links.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "battle/cards/action.h"
@@ -18,8 +19,12 @@ std::vector<CardObjectUnit*> AssistLinks::assisted() const {
   return partners;
 }
 
+AssistLinks::Chains::iterator AssistLinks::chainTo(const CardObjectUnit& partner) {
+  return std::ranges::find(chains_, &partner, &Chain::partner);
+}
+
 bool AssistLinks::isLinkedTo(const CardObjectUnit& partner) const {
-  return std::ranges::find(chains_, &partner, &Chain::partner) != chains_.end();
+  return runtime::holds(assisted(), &partner);
 }
 
 // Linking
@@ -45,8 +50,8 @@ bool AssistLinks::canLinkTo(const CardObjectUnit& neighbour) const {
          neighbour.links.canAssist;
 }
 
-// Links the next of the neighbours in `toAssist_`, and is called again when their chain has closed. If none
-// is left, calls the callback of Assist.
+// Links the next of the neighbours in `toAssist_`, and is called again when their chain has closed or was
+// dropped. If none is left, calls the callback of Assist.
 void AssistLinks::LinkNext() {
   partnerBeingLinked_ = nullptr;
   // While a chain was closing, this unit or its neighbours may have been destroyed, or linked in another way.
@@ -78,8 +83,8 @@ void AssistLinks::AddChainTo(CardObjectUnit& partner, Done onClosed) {
 }
 
 void AssistLinks::RaiseOwnCornersByChainTo(const CardObjectUnit& partner, Done callback) {
-  const auto chain = std::ranges::find(chains_, &partner, &Chain::partner);
-  if (chain != chains_.end()) chain->isClosed = true;  // RemoveAssisted lowers the corners again
+  const auto chain = chainTo(partner);
+  if (chain != chains_.end()) chain->isClosed = true;  // ending the link lowers the corners again
   constexpr int raise = 1;                             // for each corner
   unit_.ChangeParams(raise, std::move(callback));
 }
@@ -94,44 +99,34 @@ void AssistLinks::RemoveAllAssists() {
 
   unit_.game.sounds.PlaySound("card_chain_crush");
   while (!chains_.empty()) {
-    CardObjectUnit& partner = *chains_.back().partner;
-    partner.links.RemoveAssisted(
-        unit_);  // removes the partner's chain, and lowers the partner's corners by 1
-    RemoveChainTo(partner);
+    const auto newestChain = std::prev(chains_.end());
+    newestChain->partner->links.RemoveAssisted(unit_);
+    DropChain(newestChain);
   }
 }
 
-// Called when the partner ends the link. Removes only this unit's half of it.
+// Called when the partner ends the link. Removes this unit's chain, and lowers its corners again.
 void AssistLinks::RemoveAssisted(const CardObjectUnit& partner) {
-  const auto chain = std::ranges::find(chains_, &partner, &Chain::partner);
+  const auto chain = chainTo(partner);
   if (unit_.isDestroyed || chain == chains_.end()) return;
-  if (chain->isClosed) unit_.ChangeParams(-1);  // the chain has raised all corners by 1
+  if (chain->isClosed) unit_.ChangeParams(-1);
   unit_.game.sounds.PlaySound("card_chain_crush");
-  RemoveChainTo(partner);
-}
-
-// Removes this unit's chain, but not the partner's.
-void AssistLinks::RemoveChainTo(const CardObjectUnit& partner) {
-  const auto chain = std::ranges::find(chains_, &partner, &Chain::partner);
-  if (chain == chains_.end()) return;
-  chain->effect.end();  // removes the picture
-  chains_.erase(chain);
-
-  // LinkNext waits until a new chain has closed. This one no longer can, so the next neighbour follows now.
-  const bool wasLinkNextWaiting = partnerBeingLinked_ == &partner;
-  if (wasLinkNextWaiting) {
-    partnerBeingLinked_ = nullptr;
-    unit_.game.inNextFrame([this] { LinkNext(); });
-  }
+  DropChain(chain);
 }
 
 void AssistLinks::Clear() {
-  for (Chain& chain : chains_) chain.effect.end();
-  chains_.clear();
   toAssist_.clear();
-  // If the unit was just being linked to its neighbours, the resolution of the board waits for onAllLinked_.
-  // LinkNext calls it, since no neighbour is left. The unit's object still exists, until the battle ends.
-  if (onAllLinked_) unit_.game.inNextFrame([this] { LinkNext(); });
+  while (!chains_.empty()) DropChain(chains_.begin());
+}
+
+void AssistLinks::DropChain(Chains::iterator chain) {
+  const bool isAwaited = chain->partner == partnerBeingLinked_;
+  chain->effect.end();  // removes the picture
+  chains_.erase(chain);
+  if (!isAwaited) return;
+  // LinkNext waits for this chain, which can no longer close. So the next neighbour follows now.
+  partnerBeingLinked_ = nullptr;
+  unit_.game.inNextFrame([this] { LinkNext(); });
 }
 
 }  // namespace battle

@@ -16,12 +16,12 @@ class AssistLinks {
   // Links the unit with all suitable neighbours, one after another. Calls `callback` when the last chain has
   // closed.
   void Assist(Done callback = {});
-  void RemoveAllAssists();
+  void RemoveAllAssists();                        // ends the unit's links, for both sides
   std::vector<CardObjectUnit*> assisted() const;  // the linked units
 
   // Called when the animation of the chain to `partner` has ended. Raises the unit's corners.
   void RaiseOwnCornersByChainTo(const CardObjectUnit& partner, Done callback);
-  void Clear();  // called when the unit has been removed from the scene
+  void Clear();  // called when the unit has been removed from the scene; leaves corners and partners alone
 
  private:
   struct Chain {
@@ -29,18 +29,22 @@ class AssistLinks {
     EffectHandle effect;
     bool isClosed = false;  // and has raised the unit's corners by 1
   };
+  using Chains = std::vector<Chain>;
+  Chains::iterator chainTo(const CardObjectUnit& partner);
   bool isLinkedTo(const CardObjectUnit& partner) const;
   bool canLinkTo(const CardObjectUnit& neighbour) const;
   void LinkNext();
   void LinkTo(CardObjectUnit& neighbour);
   void AddChainTo(CardObjectUnit& partner, Done onClosed = {});
   void RemoveAssisted(const CardObjectUnit& partner);
-  void RemoveChainTo(const CardObjectUnit& partner);
+  void DropChain(Chains::iterator chain);
 
   CardObjectUnit& unit_;
-  std::vector<Chain> chains_;
+  Chains chains_;
+
+  // While Assist is running
   std::vector<CardObjectUnit*> toAssist_;               // neighbours that are still to be linked
-  const CardObjectUnit* partnerBeingLinked_ = nullptr;  // the partner whose chain is still closing
+  const CardObjectUnit* partnerBeingLinked_ = nullptr;  // LinkNext waits until the chain to it has closed
   Done onAllLinked_;
 };
 
