@@ -74,8 +74,8 @@ TEST_F(RoomObjectsTest, steppingOnAWrongElementBlocksTheChestUntilTheNextRightOn
   addTrigger('T', "Open", {.actsOn = "hoard"});
   addNote('N', fireWaterEarthAir, {});
   enterDungeon();
-  cell('W').element = "ele_water";
-  cell('F').element = "ele_fire";
+  cell('W').element = "water";
+  cell('F').element = "fire";
 
   walkTo('W');
   EXPECT_TRUE(room().riddle.roomTreasureBlocked()) << "water is the wrong element";
@@ -98,7 +98,7 @@ TEST_F(RoomObjectsTest, steppingOnAWrongElementActivatesTheTrapsOfTheNote) {
   addObject("trap_spike", 'S', {.group = "spikes", .delayOpened = 2, .isActive = false, .isOut = false});
   addNote('N', fireWaterEarthAir, {.actsOn = "spikes"});
   enterDungeon();
-  cell('W').element = "ele_water";
+  cell('W').element = "water";
   const DungeonTrap& spikes = *room().traps().at(0);
   walkTo('W');
   EXPECT_TRUE(spikes.isOut());

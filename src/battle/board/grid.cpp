@@ -75,16 +75,24 @@ class CellReader {
   int team(const pugi::xml_node& cell) const {
     return integer(cell, "team", /*least=*/0, /*most=*/1, /*defaultValue=*/"0");
   }
+  // Maps contain the name of the element's picture, such as "ele_fire".
+  static std::string element(const pugi::xml_node& cell) {
+    const std::string picture = text(cell, "element");
+    return picture.substr(picture.find('_') + 1);
+  }
   CellData unitCell(const pugi::xml_node& cell) const {
     return {.x = coordinate(cell, "x"),
             .y = coordinate(cell, "y"),
-            .type = 0,
+            .type = CellData::FOR_UNITS,
             .team = team(cell),
-            .element = text(cell, "element"),
+            .element = element(cell),
             .encounters = text(cell, "encounters")};
   }
   CellData supportCell(const pugi::xml_node& cell) const {
-    return {.x = coordinate(cell, "x"), .y = coordinate(cell, "y"), .type = 1, .team = team(cell)};
+    return {.x = coordinate(cell, "x"),
+            .y = coordinate(cell, "y"),
+            .type = CellData::FOR_SUPPORT,
+            .team = team(cell)};
   }
   RoomObject object(const pugi::xml_node& cell) const;
 

@@ -12,11 +12,9 @@ class Game;
 
 struct CellData {
   int x = 0, y = 0;
-  int type = 0;  // 0 for a unit cell, 1 for a support cell
+  enum Type { FOR_UNITS, FOR_SUPPORT } type = FOR_UNITS;
   int team = 0;
-  // Empty for most cells. In a dungeon, the cell's element in a riddle, such as "ele_fire"; in other modes,
-  // the only element whose units can be placed here
-  std::string element = {};
+  std::string element = {};     // such as "fire"; empty for most cells
   std::string encounters = {};  // in a dungeon: one character for each enemy class that can appear here
 };
 

@@ -7,6 +7,7 @@
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
+#include "battle/cards/cell_light.h"
 #include "battle/game.h"
 #include "runtime/text_field.h"
 
@@ -17,46 +18,6 @@ namespace {
 constexpr std::array elementsOfSpells{Element::AIR, Element::FIRE, Element::WATER, Element::EARTH};
 
 }  // namespace
-
-// The light pulses while it is on, and fades out afterwards.
-class CardCell::Light : public runtime::Image {
- public:
-  explicit Light(runtime::TexturePtr picture) : Image(std::move(picture)) { visible = false; }
-
-  bool isOn() const { return isOn_; }
-  void SwitchOn() { visible = isOn_ = isBrightening_ = true; }
-  void SwitchOff() { isOn_ = false; }
-
-  void Update(double seconds) {
-    if (isOn_) {
-      Pulse(seconds);
-    } else {
-      FadeOut(seconds);
-    }
-  }
-
- private:
-  // Brightens the light, then lets it pulse between `dimmest` and full brightness.
-  void Pulse(double seconds) {
-    constexpr double dimmest = 0.75;
-    if (isBrightening_) {
-      const bool hasJustBeenSwitchedOn = alpha < dimmest;
-      const double speed = hasJustBeenSwitchedOn ? 2 : 1;
-      alpha = std::min(1.0, alpha + speed * seconds);
-      isBrightening_ = alpha < 1;
-    } else {
-      alpha = std::max(0.0, alpha - seconds);
-      isBrightening_ = alpha <= dimmest;
-    }
-  }
-
-  void FadeOut(double seconds) {
-    alpha = std::max(0.0, alpha - 2 * seconds);  // takes half a second at most
-    visible = alpha > 0;
-  }
-
-  bool isOn_ = false, isBrightening_ = false;
-};
 
 CardObjectUnit* unitOn(const CardCell* cell) {
   if (!cell) return nullptr;
@@ -78,9 +39,7 @@ void LayCells(Game& game, const std::string& mapName) {
   game.grid.Create(mapName);  // reads the map into `points`
   const std::vector<CellData>& points = game.grid.points;
   for (std::size_t index = 0; index < points.size(); ++index) {
-    const CellData& point = points[index];
-    auto* cell = game.make<CardCell>(point.x, point.y, point.type, point.team);
-    cell->element = point.element;
+    auto* cell = game.make<CardCell>(points[index]);
     cell->id = static_cast<int>(index);
     scene.Add(cell, scene.cellsContainer);
   }
@@ -89,8 +48,11 @@ void LayCells(Game& game, const std::string& mapName) {
   for (CardCell* cell : scene.cells) cell->AddLight();
 }
 
-CardCell::CardCell(Game& game, double x, double y, int type, int team)
-    : Entity(game, x, y), type(type), team(team) {
+CardCell::CardCell(Game& game, const CellData& data)
+    : Entity(game, data.x, data.y),
+      team(data.team),
+      element(data.element),
+      isForUnits_(data.type == CellData::FOR_UNITS) {
   isCollidable = true;  // can be tapped
   isMorvShape = true;   // a diamond
 }
@@ -104,7 +66,7 @@ void CardCell::Added() {
   const char* framePicture = isForUnits() ? "cell_unit" : "cell_spell";
   frame = &make<runtime::Image>(game.texture(framePicture)).center();
   const bool hasElement = !element.empty();
-  if (hasElement) make<runtime::Image>(game.texture(element)).center();  // a picture such as "ele_fire"
+  if (hasElement) make<runtime::Image>(game.texture("ele_" + element)).center();
   setScale(game.assetsScaleFactor);
   if (game.application.device.debug) {  // developers also see the id
     make<runtime::TextField>(game.font, std::to_string(id), runtime::TextField::Style{.size = 35});
@@ -210,7 +172,7 @@ void CardCell::UpdateDebuffs() {
 // The light is drawn in front of all cells, so that the cells needn't be redrawn when it changes.
 void CardCell::AddLight() {
   const char* picture = isForUnits() ? "cell_units_glow" : "cell_spells_glow";
-  light_ = std::make_shared<Light>(game.texture(picture));
+  light_ = std::make_shared<CellLight>(game.texture(picture));
   light_->center().setPosition(position());
   light_->setScale(2 * game.assetsScaleFactor);  // the picture has half the size of a cell
   game.scene.cellsContainer->addChild(light_);
@@ -244,8 +206,7 @@ void CardCell::GlowElement(bool on) {
   elementGlow_->setScale(2);
   elementGlow_->alpha = 0.5;
   elementGlow_->blendMode = runtime::BlendMode::add;
-  const std::string elementName = element.substr(element.find('_') + 1);  // "fire" if `element` is "ele_fire"
-  elementGlow_->tint = game.colorOfElement(elementName);
+  elementGlow_->tint = game.colorOfElement(element);
 }
 
 // Called in each frame while the light is on or fading out.

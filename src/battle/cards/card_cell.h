@@ -14,6 +14,8 @@ namespace battle {
 class CardObject;
 class CardObjectSpell;
 class CardObjectUnit;
+class CellLight;
+struct CellData;
 
 // Returns the index of the corner with which a neighbouring unit in this direction faces the cell. For
 // example, the unit above a cell faces it with its lower corner.
@@ -22,13 +24,12 @@ constexpr int facingCorner(int direction) { return (direction + 2) % 4; }
 class CardCell : public Entity {
  public:
   enum Direction { up, right, down, left };  // also the order of a unit's corners
-  CardCell(Game& game, double x, double y, int type, int team);
+  CardCell(Game& game, const CellData& data);
 
-  const int type;  // 0 for a unit cell, 1 for a support cell
-  bool isForUnits() const { return type == 0; }
-  int team;  // the owner, in modes with fixed sides
-  // Empty for most cells. In a dungeon, the cell's element in a riddle, such as "ele_fire"; in other modes,
-  // the only element whose units can be placed here, such as "fire"
+  bool isForUnits() const { return isForUnits_; }  // otherwise it is a support cell, for spells
+  int team;                                        // the owner, in modes with fixed sides
+  // Such as "fire"; empty for most cells. Only units of this element can be placed here. Riddles of the
+  // dungeon ask for it, too.
   std::string element;
   void SetElement(const std::string& newElement);  // also shows the ground of this element
   bool Admits(const std::string& unitsElement) const { return element.empty() || element == unitsElement; }
@@ -62,8 +63,8 @@ class CardCell : public Entity {
   void UpdateInfluences();
   void UpdateDebuffs();
 
-  class Light;
-  std::shared_ptr<Light> light_;
+  const bool isForUnits_;
+  std::shared_ptr<CellLight> light_;
   runtime::Image* elementGround_ = nullptr;  // the picture of the ground for the cell's element
   runtime::Image* elementGlow_ = nullptr;
   bool areNeighboursKnown_ = false;

@@ -284,7 +284,8 @@ void Player::setUp(const Record& card) {
   const CardInfo& info = cardNamed(game_, textOf(card, "card"));
   CardCell& cell = cellNumber(game_, numberOf(card, "cell"));
   const int side = sideOf(card);
-  const bool isRightKind = info.id == cell.type;  // 0 for units, 1 for spells
+  const int kindOfCell = cell.isForUnits() ? CardInfo::ID_FIGHTER : CardInfo::ID_DEBUFF;
+  const bool isRightKind = info.id == kindOfCell;
   if (cell.childCard || !isRightKind) throw Failure("the board can't hold " + card.dump());
 
   // A card takes its upgrades and skill from its side's records. These are changed for this card only.

@@ -18,10 +18,10 @@ struct RiddleElement {
   const char* cell;  // CardCell::element
   const char* hint;  // key of its text in the notes
 };
-constexpr std::array<RiddleElement, 4> riddleElements{{{"ele_fire", TextBank::DUNGEON_KEY_ELE_FIRE},
-                                                       {"ele_water", TextBank::DUNGEON_KEY_ELE_WATER},
-                                                       {"ele_earth", TextBank::DUNGEON_KEY_ELE_EARTH},
-                                                       {"ele_air", TextBank::DUNGEON_KEY_ELE_AIR}}};
+constexpr std::array<RiddleElement, 4> riddleElements{{{Element::FIRE, TextBank::DUNGEON_KEY_ELE_FIRE},
+                                                       {Element::WATER, TextBank::DUNGEON_KEY_ELE_WATER},
+                                                       {Element::EARTH, TextBank::DUNGEON_KEY_ELE_EARTH},
+                                                       {Element::AIR, TextBank::DUNGEON_KEY_ELE_AIR}}};
 
 }  // namespace
 
