@@ -139,8 +139,8 @@ EffectHandle EffectCardReturn(CardObject& owner, Done done = {});
 
 // Lasting effects on a unit. The skill that starts such an effect also ends it, unless the unit is removed
 // first.
-EffectHandle EffectCardRitual(CardObject& owner, Done done = {});
-EffectHandle EffectCardTargeted(CardObject& owner, CardObjectUnit& target);
+EffectHandle EffectCardRitual(CardObjectUnit& owner, Done done = {});
+EffectHandle EffectCardTargeted(CardObjectUnit& owner, CardObjectUnit& target);
 EffectHandle EffectTemporaryFreezing(CardObjectUnit& owner, int count);
 // Reduces the number that a ritual, targeting or freezing effect shows. A ritual is complete at 0.
 void DecreaseCount(const EffectHandle& counter);

@@ -26,7 +26,6 @@ struct UnitTest : BoardTest {
   // Marks the imp like a special card, which shows the marker and changes the corners after an animation.
   void markAsBerserk(const Corners& changesOfCorners) {
     const auto onAnimationEnd = [this, changesOfCorners] {
-      imp->equipment.CompleteMarkerEquiping();
       imp->equipment.SetCoercionValues(changesOfCorners);
     };
     imp->equipment.SetMarker({"berserk"}, game->callback(onAnimationEnd));
@@ -58,7 +57,7 @@ TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
 TEST_F(UnitTest, unitCountsAsWeakenedBeforeItsCornersFall) {
   auto* rain = place<CardObjectSpell>("d_blue_rain", supportCell(upperLeft));  // next to the imp
   rain->UpdateState(game->callback([] {}));  // lowers the corners half a second later
-  EXPECT_TRUE(imp->inflictedDebuffs["water"]);
+  EXPECT_TRUE(imp->debuffs.inflictedDebuffs().at("water"));
   EXPECT_THAT(imp->params, ElementsAreArray(redImpCorners));
 }
 

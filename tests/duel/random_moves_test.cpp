@@ -158,7 +158,7 @@ class RandomMoves : public testing::TestWithParam<Deck> {
     for (const CardObjectSpell* spell : spells) {
       if (runtime::holds(spell->debuffedUnits, &unit)) powerOfSpells += spell->params[0];
     }
-    const Corners lossBySpells = unit.debuffValues().value_or(Corners{});
+    const Corners lossBySpells = unit.debuffs.debuffValues().value_or(Corners{});
     if (lossBySpells != Corners{powerOfSpells, powerOfSpells, powerOfSpells, powerOfSpells}) {
       return "isn't weakened by the power of its spells";
     }

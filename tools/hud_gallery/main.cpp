@@ -204,7 +204,7 @@ void showFullDuel(Stage& stage) {
 
   CardObjectUnit& druid = *units[2];
   const auto weaken = [&](int lossPerCorner, const char* element) {
-    druid.Debuff(lossPerCorner, element, /*callback=*/{});
+    druid.debuffs.Debuff(lossPerCorner, element, /*callback=*/{});
     stage.Run(/*seconds=*/1);
   };
   druid.equipment.EquipWeapon(*game.cards.find("w_green_needler"), /*power=*/2);

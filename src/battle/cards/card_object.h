@@ -5,8 +5,7 @@
 #include <set>
 #include <string>
 
-#include "battle/cards/card_look.h"
-#include "battle/cards/moving_button.h"
+#include "battle/cards/card_figure.h"
 #include "battle/done.h"
 
 namespace battle {
@@ -35,22 +34,18 @@ struct CardPlay {
   std::function<void()> useCallback = {};  // called when the card arrives at its target
 };
 
-class CardObject : public MovingButton {
+class CardObject : public CardFigure {
  public:
   CardObject(Game& game, const CardInfo& cardInfo, double x = 0, double y = 0, int team = 0);
   ~CardObject() override;
 
-  // Identity and values
-  const CardInfo* cardInfo;
+  // Values and skill
   Corners params{};  // a unit's corners; for other cards the first value is their power
   Corners grinds{};  // upgrades of the values in `params`
   int level = 1;     // 1 + the highest upgrade
-  int team;          // 0: the player's card, 1: the opponent's
-  bool isPlayers() const { return team == 0; }
   // Number in order of creation, starting with the cards of the side that moves first. In a duel, a card has
   // the same rank in both players' games.
-  int rank;
-  bool isSkilled = false;
+  const int rank;
   bool isClone = false;  // a copy of another card, which has no skill
   std::shared_ptr<Skill> skill;
 
@@ -63,14 +58,13 @@ class CardObject : public MovingButton {
   void LeaveCell();
 
   // State
-  int hitPoints = 1;
-  int damage = 1;  // a unit attacks only while this is above 0
   bool isDestroyed = false;
   bool isShowing = false;           // the card is face up, even if it is the opponent's
   bool isPreparedToRemove = false;  // about to leave the board
-  bool isTargeted = false;          // a wreck has aimed at it, so no wreck does so again (see ShootAsWreck)
   bool canShowDescription = true, canShowHint = true;
   bool canBePlaced = true;  // false while blocked
+  void Block();             // darkens the card and keeps it from being played
+  void Unblock();
 
   // Plays the card: subclasses move it to its target.
   virtual void Use(CardCell* targetCell, const CardPlay& play = {});
@@ -87,20 +81,6 @@ class CardObject : public MovingButton {
   bool HasAction(const std::string& word) const { return actions_.contains(word); }
   const std::set<std::string>& actions() const { return actions_; }
 
-  // Looks
-  CardFace* face = nullptr;                     // null before the card is added, and after its removal
-  virtual void CreateSkilledImages();           // adds the marks of a skilled card, if it is one
-  void SkillContainerVisibility(bool visible);  // shows or hides these marks
-  void CreateCover();                           // turns the card face down
-  void HideCover();                             // turns it face up
-  bool isCovered() const;
-  // Shows or hides the mark of a card on which the selected golden card can be played. Only units and spells
-  // have it.
-  void SpecialSelectorTarget(bool show, int allowedTeam = -1);
-  void Glow();   // lights the card up for a moment
-  void Block();  // darkens the card and keeps it from being played
-  void Unblock();
-
   void Added() final;  // subclasses override Entered
   void Removed() override;
   void Update(double seconds) override;
@@ -114,20 +94,12 @@ class CardObject : public MovingButton {
   virtual void Register();      // adds the card to the scene's lists of the cards on the board
   virtual void Unregister();
 
-  runtime::TexturePtr texture(const std::string& name) const;  // from the atlas for this kind of card
-  void AddSpecialTargetMark(runtime::Container& parent);       // for SpecialSelectorTarget
-
  private:
   void ReadValuesAndSkill();
-  void AddFlash();
   void UpdateLongPress(double seconds);
-  void UpdateFlash(double seconds);
 
   std::set<std::string> actions_;
   double heldSeconds_ = 0;  // since the card was pressed
-  runtime::Container* cover_ = nullptr;
-  runtime::Image* flash_ = nullptr;              // a light over the player's cards, shown by Glow
-  runtime::Image* specialTargetMark_ = nullptr;  // see SpecialSelectorTarget
 };
 
 }  // namespace battle

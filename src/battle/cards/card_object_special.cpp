@@ -17,6 +17,12 @@ namespace {
 constexpr double showingTime = 1000;    // milliseconds at the middle of the screen
 constexpr double uprightingSpeed = 10;  // easing rate, per second
 
+// The marks of a card change by the same amount in each frame, so they slow down together with the frame rate
+// while nobody plays.
+constexpr double discTurn = 0.025;  // radians
+constexpr double shimmerStep = 0.01;
+constexpr double faintestShimmer = 0.2, brightestShimmer = 0.75;  // opacity
+
 }  // namespace
 
 // Playing
@@ -107,7 +113,7 @@ void CardObjectSpecial::CreateSkilledImages() {
   } else {
     shimmer_ = &addFourQuadrants(face->skillMarks, texture("special_gold_effect"));
     shimmer_->setScale(1.05);
-    shimmer_->alpha = 0.2;
+    shimmer_->alpha = faintestShimmer;
   }
 }
 
@@ -123,9 +129,8 @@ void CardObjectSpecial::Update(double seconds) {
   if (isDestroyed) return;
   if (shimmer_) {
     PulseShimmer();
-  } else if (face && face->skillMarks.numChildren() > 0) {
-    runtime::DisplayObject& discOfUpgradedCard = face->skillMarks.childAt(0);
-    discOfUpgradedCard.rotation += 0.025;
+  } else if (face) {
+    face->skillMarks.rotation += discTurn;  // the disc of an upgraded card
   }
 
   const bool isTurningUpright = rotation != 0 && isMoving();
@@ -136,11 +141,11 @@ void CardObjectSpecial::Update(double seconds) {
   }
 }
 
-// Called in each frame. Lets the opacity of the shimmer rise and fall between 0.2 and 0.75.
+// Lets the shimmer brighten and fade.
 void CardObjectSpecial::PulseShimmer() {
-  shimmer_->alpha += shimmerRises_ ? 0.01 : -0.01;
-  if (shimmer_->alpha >= 0.75) shimmerRises_ = false;
-  if (shimmer_->alpha <= 0.2) shimmerRises_ = true;
+  shimmer_->alpha += shimmerRises_ ? shimmerStep : -shimmerStep;
+  if (shimmer_->alpha >= brightestShimmer) shimmerRises_ = false;
+  if (shimmer_->alpha <= faintestShimmer) shimmerRises_ = true;
 }
 
 }  // namespace battle

@@ -17,11 +17,10 @@ void CardObjectSpell::Entered() {
   AddSpecialTargetMark(*this);
 }
 
-// Called whenever the spell is added to the board. It also counts as played then.
+// Called whenever the spell is added to the board.
 void CardObjectSpell::Register() {
   CardObject::Register();
-  const bool wasPlayed = callSupportPhase;         // false for spells that a skill has created
-  if (wasPlayed) game.mode->isSupportUsed = true;  // only units can be played in the next phase
+  if (callSupportPhase) game.mode->isSupportUsed = true;  // only units can be played in the next phase
   runtime::addOnce(game.scene.spells, this);
 }
 
@@ -44,15 +43,22 @@ void CardObjectSpell::Use(CardCell* targetCell, const CardPlay& play) {
   const bool isFreeSupportCell = targetCell && !targetCell->isForUnits() && !targetCell->childCard;
   if (!isFreeSupportCell) return;
 
-  game.mode->isSupportUsed = true;                // only units can be played in the next phase
   MoveToLayer(*game.scene.unitsContainer, play);  // the layer of all played cards, including spells
   TakeCell(*targetCell);
   SetDestination(targetCell->x, targetCell->y, Movement::steady, [this, play] { SetupInCell(play); });
 }
 
-// Called when the spell has arrived in its cell. Changes its look, and lets it take effect.
 void CardObjectSpell::SetupInCell(const CardPlay& play) {
-  // A spell in a cell has a glass below its values, in place of the frame.
+  ReplaceFrameByGlass();
+  EffectSpellSetup(*this, position());  // starts an animation
+  // Spells take effect when the board is resolved. `calcImmidiatly` is false if this shouldn't happen now,
+  // for example because the board is being resolved already, and a skill has created the spell.
+  if (play.calcImmidiatly) game.mode->StartCalcs();
+  if (play.useCallback) play.useCallback();  // set if the caller waits for the arrival
+}
+
+// In a cell, the spell's values are on a glass.
+void CardObjectSpell::ReplaceFrameByGlass() {
   face->frame.visible = false;
   auto glass = std::make_shared<runtime::Image>(texture("card_spells_cell_glass"));
   glass->center();
@@ -66,12 +72,6 @@ void CardObjectSpell::SetupInCell(const CardPlay& play) {
     const bool isAboveCentre = value->y < 0;
     value->y = isAboveCentre ? -edge : edge;
   }
-
-  EffectSpellSetup(*this, position());  // starts an animation
-  // Spells take effect when the board is resolved. `calcImmidiatly` is false if this shouldn't happen now,
-  // for example because the board is being resolved already, and a skill has created the spell.
-  if (play.calcImmidiatly) game.mode->StartCalcs();
-  if (play.useCallback) play.useCallback();  // set if the caller waits for the arrival
 }
 
 void CardObjectSpell::UpdateState(Done debuffCallback) {
@@ -106,7 +106,7 @@ void CardObjectSpell::DebuffNext(std::vector<CardObjectUnit*> units, Done debuff
     DebuffNext(others, debuffCallback);
   };
   const int power = params[0];
-  unit->Debuff(power, cardInfo->element, game.callback(debuffOthers));
+  unit->debuffs.Debuff(power, cardInfo->element, game.callback(debuffOthers));
 }
 
 // Called when the spell has been removed from a hand or from the board. The units that it has weakened
@@ -114,7 +114,7 @@ void CardObjectSpell::DebuffNext(std::vector<CardObjectUnit*> units, Done debuff
 void CardObjectSpell::Removed() {
   const auto weakenedUnits = std::exchange(debuffedUnits, {});
   const int power = params[0];
-  for (CardObjectUnit* unit : weakenedUnits) unit->RemoveDebuff(power, cardInfo->element);
+  for (CardObjectUnit* unit : weakenedUnits) unit->debuffs.RemoveDebuff(power, cardInfo->element);
   immuneToDebuffUnits.clear();
   CardObject::Removed();
 }

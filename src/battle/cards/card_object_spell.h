@@ -16,7 +16,8 @@ class CardObjectSpell : public CardObject {
   std::optional<int> customParameter;          // the spell's power if a skill has created it
   std::vector<CardObjectUnit*> debuffedUnits;  // units that this spell weakens until it is removed
   std::vector<CardObjectUnit*> immuneToDebuffUnits;
-  // Whether the spell counts as a played card, so that only units can be played in the next phase.
+  // Whether the spell counts as a played card, so that only units can be played in the next phase. False for
+  // spells that a skill creates
   bool callSupportPhase = true;
 
   void Use(CardCell* targetCell, const CardPlay& play = {}) override;
@@ -32,6 +33,7 @@ class CardObjectSpell : public CardObject {
   void Unregister() override;
 
  private:
+  void ReplaceFrameByGlass();
   bool canDebuff(const CardObjectUnit& unit) const;
   void DebuffNext(std::vector<CardObjectUnit*> units, Done debuffCallback);
 };

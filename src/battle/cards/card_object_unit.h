@@ -1,10 +1,10 @@
 // A fighting unit: its four corners, hits and defeat, and everything that changes it.
 #pragma once
 
-#include <map>
 #include <optional>
 
 #include "battle/cards/assist_links.h"
+#include "battle/cards/debuffs.h"
 #include "battle/cards/equipment.h"
 #include "battle/cards/unit_figure.h"
 #include "battle/effects.h"
@@ -51,6 +51,9 @@ class CardObjectUnit : public UnitFigure {
   int GetPower(bool onlybase = false) const;  // the sum of all corners
 
   // Hits. If the unit is hit on its last life, it waits for its defeat and ignores further hits.
+  int hitPoints = 1;        // lives
+  int damage = 1;           // the unit attacks only while this is above 0
+  bool isTargeted = false;  // a wreck has aimed at it, so no wreck does so again (see ShootAsWreck)
   void TakeHit(CardObject* instigator, const HitOptions& options = {});
   void Defeat(const DefeatOptions& options = {});
   void Destroy() override;  // changes its side's health and notifies the mode
@@ -64,14 +67,7 @@ class CardObjectUnit : public UnitFigure {
   // Called when the unit is hit. Used by mines and the special card "suicide".
   std::function<void(CardObject* instigator, CardObjectUnit& unit)> specialToggleHandler;
 
-  // Spells. Debuff lowers all corners by `value` after 500 ms, and RemoveDebuff raises them again.
-  void Debuff(int value, const std::string& element, Done callback);
-  void RemoveDebuff(int value, const std::string& element);
-  void RemoveAllDebuffs();  // frees the unit from all spells
-  // By element: whether a spell of this element is weakening the unit
-  std::map<std::string, bool> inflictedDebuffs;
-  const std::optional<Corners>& debuffValues() const { return lossBySpells_; }
-
+  Debuffs debuffs{*this};      // spells that weaken the unit
   AssistLinks links{*this};    // to neighbouring units of its side
   Equipment equipment{*this};  // a weapon or the marker of a special card
   EffectHandle frozenFx;       // the ice on a frozen unit
@@ -80,8 +76,6 @@ class CardObjectUnit : public UnitFigure {
   enum class FlipTo { otherTeam, sameTeam, face };  // `face` only uncovers a face-down unit
   void Flip(FlipTo to, Done callback = {}, std::function<void()> midflip = {});
   void ChangeTeam();
-
-  void SwapCorners(int one, int other, Done callback);  // swaps the values of two opposite corners
 
   void SetGlobalEffect(GlobalEffect* effect);
   void RemoveGlobalEffect(GlobalEffect* effect = nullptr);
@@ -103,19 +97,14 @@ class CardObjectUnit : public UnitFigure {
 
  private:
   void EndRaisesOfKind(Until kind);
-
-  void ApplyDebuff(int value);
-  void LowerCornersBySpell(int value);
-
-  void PlaceSwappedValues(int one, int other, double path);
-
   void WaitForDefeat(const CardObject* instigator);
+  enum class NextStep { none, checkResults, resolveBoard };
+  void LoseLife(NextStep whenDestroyed);
 
   std::optional<Corners> cachedParams_;
-  std::optional<Corners> lossBySpells_;  // the amounts that spells have subtracted from the corners
-  std::array<Corners, 2> raises_{};      // temporary raises, indexed by Until
+  std::array<Corners, 2> raises_{};  // temporary raises, indexed by Until
+  NextStep whenDestroyed_ = NextStep::checkResults;
   GlobalEffect* globalEffect_ = nullptr;
-  bool notifiesModeWhenDestroyed_ = true, resolvesBoardWhenDestroyed_ = false;
 };
 
 }  // namespace battle

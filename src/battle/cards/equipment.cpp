@@ -12,24 +12,26 @@
 
 namespace battle {
 
-void Equipment::RemoveWeaponOrMarker(Done callback) {
+// Removes the old weapon or marker, if there is one, then calls `equip`.
+void Equipment::Replace(std::function<void()> equip) {
+  if (!hasMarker() && !hasWeapon()) return equip();
+  // Checks again afterwards, because the unit may have got something else in the meantime.
+  const Done onRemoved = unit_.game.callback([this, equip = std::move(equip)] { Replace(equip); });
   if (hasMarker()) {
-    RemoveMarker(std::move(callback));
+    RemoveMarker(onRemoved);
   } else {
-    RemoveWeapon(std::move(callback));
+    RemoveWeapon(onRemoved);
   }
 }
 
 // Weapons
 
 void Equipment::EquipWeapon(const CardInfo& weapon, int power) {
-  if (hasWeaponOrMarker()) {
-    // The reference stays valid, because `weapon` is in the game's list of all cards.
-    const auto tryAgain = [this, &weapon, power] { EquipWeapon(weapon, power); };
-    RemoveWeaponOrMarker(unit_.game.callback(tryAgain));
-    return;
-  }
+  // The reference stays valid, because `weapon` is in the game's list of all cards.
+  Replace([this, &weapon, power] { TakeWeapon(weapon, power); });
+}
 
+void Equipment::TakeWeapon(const CardInfo& weapon, int power) {
   weaponName_ = weapon.name;
   weaponPower_ = power;
   unit_.game.sounds.PlaySound("card_weapon_set");
@@ -43,7 +45,7 @@ void Equipment::EquipWeapon(const CardInfo& weapon, int power) {
 }
 
 void Equipment::RemoveWeapon(Done callback) {
-  if (weaponPower_ == 0) return callback.cancel();  // there is no weapon, so `callback` won't be called
+  if (!hasWeapon()) return callback.cancel();
   unit_.ChangeParams(-weaponPower_);
   weaponPower_ = 0;
   weaponName_.clear();
@@ -59,25 +61,28 @@ void Equipment::PretendToBeArmed() {
 
 // Markers of special cards
 
-// Marks the unit for a special card, such as "mirror". `callback` is called after the animation.
 void Equipment::SetMarker(Marker marker, Done callback) {
-  if (hasWeaponOrMarker()) {
-    const auto tryAgain = [this, marker, callback] { SetMarker(marker, callback); };
-    RemoveWeaponOrMarker(unit_.game.callback(tryAgain));
-    return;
-  }
+  Replace(
+      [this, marker = std::move(marker), callback = std::move(callback)] { TakeMarker(marker, callback); });
+}
 
+void Equipment::TakeMarker(const Marker& marker, const Done& callback) {
   specialName_ = marker.action;
   unit_.SetAction(specialName_);
-  undoMarker_ = std::move(marker.undo);  // called when the marker is removed
+  undoMarker_ = marker.undo;
   if (!marker.silent) unit_.game.sounds.PlaySound("card_weapon_set");
-  if (marker.showAnim) {
-    EffectWeaponEquip(unit_.game, unit_.position(), std::move(callback));
-  } else {
+  const auto onShown = [this, callback] {
+    CompleteMarkerEquiping();
     callback();
+  };
+  if (marker.showAnim) {
+    EffectWeaponEquip(unit_.game, unit_.position(), unit_.game.callback(onShown));
+  } else {
+    onShown();
   }
 }
 
+// Adds the marker's pictures.
 void Equipment::CompleteMarkerEquiping() {
   if (unit_.isDestroyed || !hasMarker()) return;
   ShowPlate();
@@ -91,23 +96,20 @@ void Equipment::SetCoercionValues(const Corners& values) {
   AddCorners(unit_.params, values);
 }
 
-// Ends the effect of the special card that has marked the unit.
+// Reverts the changes of the special card that has marked the unit, then removes the marker.
 void Equipment::RemoveMarker(Done callback) {
-  if (!hasMarker()) return callback.cancel();  // `callback` won't be called
-
+  if (!hasMarker()) return callback.cancel();
   unit_.specialToggleHandler = nullptr;  // hits no longer make the unit explode
   const auto undoSpecialCard = std::exchange(undoMarker_, nullptr);
-  if (undoSpecialCard) {  // such as a change of sides
-    const auto onUndone = [this, callback] { RemoveMarker(callback); };
-    undoSpecialCard(unit_, unit_.game.callback(onUndone));
-  } else {
-    TakeOffMarker(std::move(callback));
-  }
+  if (!undoSpecialCard) return TakeOffMarker(std::move(callback));
+  const auto onUndone = [this, callback] { TakeOffMarker(callback); };
+  undoSpecialCard(unit_, unit_.game.callback(onUndone));
 }
 
-// The last part of RemoveMarker: restores changed corners, and removes the marker's pictures.
+// Restores changed corners, and removes the marker's pictures.
 void Equipment::TakeOffMarker(Done callback) {
-  if (addedByMarker_) RestoreCorners();  // only set by berserk and toxin
+  if (!hasMarker()) return callback.cancel();  // removed in the meantime
+  if (addedByMarker_) RestoreCorners();        // only set by berserk and toxin
   unit_.RemoveAction(specialName_);
   specialName_.clear();
   if (plate_) plate_->visible = false;

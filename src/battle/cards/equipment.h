@@ -1,5 +1,7 @@
 // A unit's weapon, or the marker of a special card. A unit can only have one of them: each new one first
 // removes the old one.
+//
+// If there is nothing to remove, RemoveWeapon and RemoveMarker don't call their callbacks.
 #pragma once
 
 #include <functional>
@@ -31,8 +33,7 @@ class Equipment {
     bool silent = false;
     bool showAnim = true;
   };
-  void SetMarker(Marker marker, Done callback = {});  // call CompleteMarkerEquiping afterwards
-  void CompleteMarkerEquiping();                      // shows the marker's picture
+  void SetMarker(Marker marker, Done callback = {});  // calls `callback` when the marker is shown
   void SetCoercionValues(const Corners& values);      // added to the corners until the marker is removed
   void RemoveMarker(Done callback = {});
   const std::string& specialName() const { return specialName_; }  // Marker::action; empty without a marker
@@ -42,8 +43,11 @@ class Equipment {
 
  private:
   bool hasMarker() const { return !specialName_.empty(); }
-  bool hasWeaponOrMarker() const { return hasMarker() || weaponPower_ != 0; }
-  void RemoveWeaponOrMarker(Done callback);
+  bool hasWeapon() const { return weaponPower_ != 0; }
+  void Replace(std::function<void()> equip);
+  void TakeWeapon(const CardInfo& weapon, int power);
+  void TakeMarker(const Marker& marker, const Done& callback);
+  void CompleteMarkerEquiping();
   void TakeOffMarker(Done callback);
   void RestoreCorners();
   void ShowPlate();

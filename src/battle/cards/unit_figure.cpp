@@ -8,15 +8,19 @@
 #include "battle/effects.h"
 #include "battle/game.h"
 #include "battle/mode.h"
-#include "battle/mode_traits.h"
 #include "battle/sound_manager.h"
 
 namespace battle {
 
 namespace {
 
-constexpr double shaking = 5;    // pixels to each side
-constexpr double turnSpeed = 5;  // change of a card's scaleX per second while it is turned over
+constexpr double shaking = 5;  // pixels to each side
+
+// The width of a card that is turned over, in relation to its usual width
+constexpr double turnSpeed = 5;           // by how much it changes per second
+constexpr double widthOfEdge = 0.025;     // the card counts as seen from the edge
+constexpr double widthAfterMidway = 0.1;  // the second half begins with this width
+constexpr double widthAtEnd = 0.95;       // the turn ends
 
 }  // namespace
 
@@ -49,10 +53,6 @@ void UnitFigure::Use(CardCell* targetCell, const CardPlay& play) {
 
   MoveToLayer(*game.scene.unitsContainer, play);
   TakeCell(*targetCell);
-  // CardObject::Use has turned the card face up, but in raids the enemy's units are placed face down.
-  const bool isPlacedFaceDown = game.traits().has(COVERED_UNITS) && !isShowing;
-  if (isPlacedFaceDown) CreateCover();
-
   const auto onArrival = [this, play] {
     SetupInCell({.calcImmediately = play.calcImmidiatly, .setupCallback = play.useCallback});
   };
@@ -84,30 +84,22 @@ void UnitFigure::Turn(std::function<void()> onMidway, std::function<void()> onTu
 void UnitFigure::UpdateTurn(double seconds) {
   const double change = turnSpeed * seconds;
   if (halfOfTurn_ == Half::first) {
-    NarrowCard(change);
+    if (scaleX <= widthOfEdge) return BeginSecondHalf();
+    scaleX = std::max(0.0, scaleX - change);
   } else {
-    WidenCard(change);
+    scaleX += change;
+    if (scaleX > widthAtEnd) EndTurn();
   }
 }
 
-// The first half of the turn. When the card is seen from the edge, begins the second half.
-void UnitFigure::NarrowCard(double change) {
-  const bool isSeenFromEdge = scaleX <= 0.025;
-  if (!isSeenFromEdge) {
-    scaleX = std::max(0.0, scaleX - change);
-    return;
-  }
-  scaleX = 0.1;  // WidenCard continues from here
+void UnitFigure::BeginSecondHalf() {
+  scaleX = widthAfterMidway;
   halfOfTurn_ = Half::second;
   const auto onMidway = std::exchange(onMidway_, nullptr);
   onMidway();
 }
 
-// The second half of the turn.
-void UnitFigure::WidenCard(double change) {
-  scaleX += change;
-  const bool isTurned = scaleX > 0.95;
-  if (!isTurned) return;
+void UnitFigure::EndTurn() {
   scaleX = 1;
   halfOfTurn_ = Half::none;
   const auto onTurned = std::exchange(onTurned_, nullptr);
@@ -117,6 +109,7 @@ void UnitFigure::WidenCard(double change) {
 // Removal
 
 void UnitFigure::Fall(const std::string& element) {
+  isFalling_ = true;
   visible = false;
   LeaveCell();
   EffectElementBall(element, *this);  // shown in place of the invisible unit, which it follows

@@ -27,7 +27,7 @@ class UnitFigure : public CardObject {
   // Removes a defeated unit. It bursts, and a ball of `element` flies to the screen corner of its side.
   // Destroy is called when the ball arrives.
   void Fall(const std::string& element);
-  bool isFalling() const { return !visible && !parentCell; }  // defeated, before its side's health changes
+  bool isFalling() const { return isFalling_; }
 
   // Looks
   virtual void CreateEnemyGlow();
@@ -49,14 +49,15 @@ class UnitFigure : public CardObject {
  private:
   void FlyOff();
   void UpdateTurn(double seconds);
-  void NarrowCard(double change);
-  void WidenCard(double change);
+  void BeginSecondHalf();
+  void EndTurn();
   void Shake();
 
   enum class Half { none, first, second };
   Half halfOfTurn_ = Half::none;  // `none` unless the card is being turned over
   std::function<void()> onMidway_, onTurned_;
 
+  bool isFalling_ = false;
   runtime::Container* weaponTargetMark_ = nullptr;  // see WeaponSelectorTarget
 };
 

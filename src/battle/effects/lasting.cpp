@@ -16,7 +16,7 @@ class Counter : public HeldEffect {
  public:
   using HeldEffect::HeldEffect;
 
-  CardObject* owner = nullptr;
+  CardObjectUnit* owner = nullptr;
   int remainCount = 3;  // the number
 
   // Called in each frame. Follows the unit, and ends with it.
@@ -265,7 +265,7 @@ class TakingShape : public EffectBase {
 
 // Plays a counter that begins with the number `count`. `prepare` sets the fields that only this class has.
 template <class CounterClass>
-EffectHandle PlayCounter(CardObject& owner, int count, Done done,
+EffectHandle PlayCounter(CardObjectUnit& owner, int count, Done done,
                          const std::function<void(CounterClass&)>& prepare = {}) {
   const auto prepareCounter = [&](CounterClass& counter) {
     counter.owner = &owner;
@@ -277,11 +277,11 @@ EffectHandle PlayCounter(CardObject& owner, int count, Done done,
 
 }  // namespace
 
-EffectHandle EffectCardRitual(CardObject& owner, Done done) {
+EffectHandle EffectCardRitual(CardObjectUnit& owner, Done done) {
   return PlayCounter<RitualSign>(owner, /*count=*/3, std::move(done));
 }
 
-EffectHandle EffectCardTargeted(CardObject& owner, CardObjectUnit& target) {
+EffectHandle EffectCardTargeted(CardObjectUnit& owner, CardObjectUnit& target) {
   const auto prepare = [&target](Targeting& targeting) { targeting.target = &target; };
   return PlayCounter<Targeting>(owner, /*count=*/3, /*done=*/{}, prepare);
 }

@@ -109,7 +109,7 @@ const CardInfo* UITooltip::specialWithWord(const std::string& word) const {
 
 // Says by how much spells have reduced the unit's corners, and shows the elements of these spells.
 void UITooltip::AddDebuffs(const CardObjectUnit& unit) {
-  const std::optional<Corners>& reductions = unit.debuffValues();  // not set if no spell has hit it
+  const std::optional<Corners>& reductions = unit.debuffs.debuffValues();  // not set if no spell has hit it
   if (!reductions) return;
   const int sum = std::accumulate(reductions->begin(), reductions->end(), 0);
   const bool isWeakened = sum > 0;
@@ -120,7 +120,7 @@ void UITooltip::AddDebuffs(const CardObjectUnit& unit) {
                             game.Text(TextBank::UNDER_DEBUFFS_TEXT_ADD);
   runtime::Container& line = AddLine(/*gap=*/5);
   AddWords(line, words, smallSize, orange);
-  for (const auto& [element, isInflicted] : unit.inflictedDebuffs) {
+  for (const auto& [element, isInflicted] : unit.debuffs.inflictedDebuffs()) {
     if (isInflicted) AddPicture(line, "element_" + element, /*scale=*/0.4);
   }
 }

@@ -61,7 +61,6 @@ std::vector<CardObjectUnit*> ModeTitan::PlaceTargets() {
 // A mine is a unit with the marker of the special card "suicide".
 void ModeTitan::TurnIntoMine(CardObjectUnit& unit) {
   unit.equipment.SetMarker({.action = Action::SUICIDE, .silent = true, .showAnim = false});
-  unit.equipment.CompleteMarkerEquiping();
   unit.markersContainer->visible = false;  // until the card is turned over
   // Called when the titan hits the mine.
   unit.specialToggleHandler = [this](CardObject* /*instigator*/, CardObjectUnit& mine) { Toggle(mine); };

@@ -22,7 +22,7 @@ class Move : public Skill {
     if (!isUsed()) MarkUsed();
     ++unitsMoving_;
     unit.links.RemoveAllAssists();
-    unit.RemoveAllDebuffs();
+    unit.debuffs.RemoveAllDebuffs();
     const auto onArrival = [this, resolution] {
       --unitsMoving_;
       if (unitsMoving_ == 0) EndSkillAndResolveBoardAgain(resolution);

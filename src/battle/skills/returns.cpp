@@ -47,7 +47,7 @@ class Return : public Skill {
   // Creates all new cards at once, since the games of both players must create them in the same order.
   void CreateCardsInHands(const PausedResolution& resolution) {
     for (CardObjectUnit* unit : returningUnits_) {
-      unit->RemoveAllDebuffs();
+      unit->debuffs.RemoveAllDebuffs();
       MakeRoomInHand(game, unit->team);
       PutIntoHand(*unit, unit->team, {.corners = &unit->params});
     }
