@@ -1,7 +1,6 @@
 // Clan wars: registration for the next one, finding opponents, the ends of turns, and rewards.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <string>
 
@@ -20,7 +19,7 @@ class ClanWars {
  public:
   explicit ClanWars(Game& game) : game_(game) {}
   void scheduleSavedWars();  // those that aren't over, and the clan that waits for an enemy
-  void turn();               // makes the scheduled changes that are due
+  void continueDueWars();    // ends turns and waiting times that are over; call it often
 
   // Registers the player for the clan's next war, which begins once the team is complete and an enemy is
   // found. Call this and all functions below within Game::runTransaction.
@@ -36,11 +35,6 @@ class ClanWars {
   void cancel(const std::string& id);  // ends the war without a winner, and deletes it
 
  private:
-  struct Side {
-    Clan& clan;
-    WarTeam team;
-  };
-
   // Finding an enemy
   std::size_t fullTeamSize() const;
   bool hasFullTeam(const Clan& clan) const;
@@ -52,9 +46,6 @@ class ClanWars {
   // Begins a war. The functions below continue and end it.
   void begin(Clan& blue, Clan& red);
   void sendToWar(const Recruit& recruit, Clan& clan, const ClanWar& war, std::uint32_t team);
-  ClanWar createWar(const std::array<Side, 2>& sides);
-  void addTeam(runtime::Record& snapshot, std::size_t team, const Side& side, const DrawnField& field);
-  std::string uniqueId(const std::array<Side, 2>& sides, const DrawnField& field, double unixMs) const;
   void settle(ClanWar& war);
   void correctTurnStart(ClanWar& war);
   void rewardClans(const ClanWar& war);
@@ -65,7 +56,7 @@ class ClanWars {
 
   Game& game_;
   WarSchedule schedule_{game_};
-  double lastClockReading_ = 0;  // when `turn` was called last
+  double lastClockReading_ = 0;  // when `continueDueWars` was called last
 };
 
 }  // namespace server

@@ -89,7 +89,7 @@ void GameServer::turn(int milliseconds) {
   http_.turn(areRequestsWaiting ? 0 : milliseconds);  // receives requests, and adds them to `waitingLine_`
   waitingLine_.serve();
   timers_.turn();
-  game_.wars.turn();
+  game_.wars.continueDueWars();
   sessions.flush(/*isBusy=*/!waitingLine_.isEmpty());  // sends the messages that have accumulated
   logLimiter_.turn();
 }

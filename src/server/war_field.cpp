@@ -64,6 +64,18 @@ std::vector<int> WarField::stepsFrom(Cell start) const {
   return steps;
 }
 
+bool WarField::isConnected() const {
+  const auto firstFree = std::ranges::find(free_, true);
+  if (firstFree == free_.end()) return true;
+  const int index = static_cast<int>(firstFree - free_.begin());
+  const std::vector<int> steps = stepsFrom({index % size_, index / size_});
+  for (std::size_t i = 0; i < free_.size(); ++i) {
+    const bool isIsolated = free_[i] && steps[i] == unreachable;
+    if (isIsolated) return false;
+  }
+  return true;
+}
+
 // Drawing
 
 // From a fighter to the nearest enemy. Both go two steps, and strike in the third turn.
@@ -80,30 +92,23 @@ static bool isNearEnemy(const WarField& field, const std::vector<int>& steps,
 
 // Whether all fighters start on free cells and near an enemy, and all free cells are connected. `starts` has
 // the blue team first.
-static bool isFair(const WarField& field, const std::vector<bool>& free,
-                   const std::vector<WarField::Cell>& starts) {
+static bool isFair(const WarField& field, const std::vector<WarField::Cell>& starts) {
   const std::size_t teamSize = starts.size() / 2;
   const auto blueTeam = std::span(starts).first(teamSize);
   const auto redTeam = std::span(starts).subspan(teamSize);
   for (std::size_t i = 0; i < starts.size(); ++i) {
     if (!field.isFree(starts[i])) return false;
-
-    const std::vector<int> steps = field.stepsFrom(starts[i]);
     const bool isBlue = i < teamSize;
+    const std::vector<int> steps = field.stepsFrom(starts[i]);
     if (!isNearEnemy(field, steps, /*enemies=*/isBlue ? redTeam : blueTeam)) return false;
-    for (std::size_t cell = 0; cell < free.size(); ++cell) {
-      const bool isIsolated = free[cell] && steps[cell] == WarField::unreachable;
-      if (isIsolated) return false;
-    }
   }
-  return true;
+  return field.isConnected();
 }
 
 static constexpr int firstNumber = 1;  // of the tiles in a field's file
 
 // Draws a tile for a free or a blocked cell, with the same chances as in players' worlds.
-static std::uint32_t drawTile(std::uint32_t land, bool isFree,
-                              const std::function<std::uint32_t(std::size_t)>& pick) {
+static std::uint32_t drawTile(std::uint32_t land, bool isFree, const PickRandom& pick) {
   const lobby::RollTable& table = lobby::rollTableOf(land);  // frequent tiles are in it several times
   while (true) {
     const std::uint32_t tile = table[pick(table.size())];
@@ -111,23 +116,27 @@ static std::uint32_t drawTile(std::uint32_t land, bool isFree,
   }
 }
 
+// Returns the number of a land's tile in the field's file, which counts the tiles from `firstNumber` on. It
+// leaves out the first tile of sand, since that only fills the area beyond players' worlds.
+static std::uint32_t numberInFile(std::uint32_t land, std::uint32_t tile) {
+  const bool isSand = land == core::Cell::SETTING_SAND;
+  const std::uint32_t firstTile = isSand ? lobby::end_of_map_tile + 1 : 0;
+  return firstNumber + tile - firstTile;
+}
+
 // Returns the numbers of random tiles for all cells, as in the field's file.
-static Record drawTiles(std::uint32_t land, const std::vector<bool>& free,
-                        const std::function<std::uint32_t(std::size_t)>& pick) {
-  // The file numbers the tiles of a land from `firstNumber` on. It leaves out the first tile of sand, which
-  // fills the area beyond the map.
-  const std::uint32_t firstTile = land == core::Cell::SETTING_SAND ? lobby::end_of_map_tile + 1 : 0;
+static Record drawTiles(std::uint32_t land, const std::vector<bool>& free, const PickRandom& pick) {
   Record numbers = Record::array();
   for (const bool isFree : free) {
     const std::uint32_t tile = drawTile(land, isFree, pick);
-    numbers.push_back(tile - firstTile + firstNumber);
+    numbers.push_back(numberInFile(land, tile));
   }
   return numbers;
 }
 
 // Blocks up to a third of the cells at random, as long as the field stays fair.
 static std::vector<bool> drawFreeCells(int size, const std::vector<WarField::Cell>& starts,
-                                       const std::function<std::uint32_t(std::size_t)>& pick) {
+                                       const PickRandom& pick) {
   const std::size_t cells = static_cast<std::size_t>(size) * static_cast<std::size_t>(size);
   std::vector<bool> free(cells, true);
   for (std::size_t tries = cells / 3; tries > 0; --tries) {
@@ -135,7 +144,7 @@ static std::vector<bool> drawFreeCells(int size, const std::vector<WarField::Cel
     if (!free[cell]) continue;
     free[cell] = false;
     const WarField field(size, free);
-    if (!isFair(field, free, starts)) free[cell] = true;
+    if (!isFair(field, starts)) free[cell] = true;
   }
   return free;
 }
@@ -152,27 +161,38 @@ static std::string packField(int size, const std::string& land, const Record& la
   return runtime::toBase64(runtime::deflate(file.dump()));
 }
 
+struct Placement {
+  int size;  // of the field: columns and rows
+  std::vector<WarField::Cell> starts;
+};
+
 // Every other fighter starts a column ahead, so that they don't hide each other. Clients show the middle
 // first, so both teams are placed around it. Two teams of three start like this:
 //   b . . . . . r  <- rear fighters, `distance` columns apart
 //   . b . . . r .  <- front fighters: a column nearer to all enemies
 //   b . . . . . r
-DrawnField::DrawnField(std::size_t teamSize, const std::function<std::uint32_t(std::size_t)>& pick) {
-  const int team = static_cast<int>(teamSize);
-  const bool hasFrontFighters = team > 1;
+static Placement placeTeams(int teamSize) {
+  const bool hasFrontFighters = teamSize > 1;
   const int distance = hasFrontFighters ? mostStepsToEnemy + 1 : mostStepsToEnemy;
-  size = std::max(distance + 1, team);  // columns and rows
+  const int size = std::max(distance + 1, teamSize);
   const int blueColumn = (size - distance) / 2;
   const int redColumn = blueColumn + distance;
-  const int top = size / 2 - team / 2;
+  const int top = size / 2 - teamSize / 2;
   const auto columnsAhead = [](int fighter) { return fighter % 2; };  // 0: rear, 1: front
-  for (int i = 0; i < team; ++i) starts.push_back({blueColumn + columnsAhead(i), top + i});
-  for (int i = 0; i < team; ++i) starts.push_back({redColumn - columnsAhead(i), top + i});
 
+  std::vector<WarField::Cell> starts;
+  for (int i = 0; i < teamSize; ++i) starts.push_back({blueColumn + columnsAhead(i), top + i});
+  for (int i = 0; i < teamSize; ++i) starts.push_back({redColumn - columnsAhead(i), top + i});
+  return {.size = size, .starts = starts};
+}
+
+DrawnField drawField(std::size_t teamSize, const PickRandom& pick) {
+  const auto [size, starts] = placeTeams(static_cast<int>(teamSize));
   const std::vector<bool> free = drawFreeCells(size, starts, pick);
   const std::uint32_t landIndex = pick(lobby::setting_lands.size());
-  land = lobby::setting_lands[landIndex];
-  packed = packField(size, land, drawTiles(landIndex, free, pick));
+  const std::string land(lobby::setting_lands[landIndex]);
+  const Record tiles = drawTiles(landIndex, free, pick);
+  return {.size = size, .land = land, .packed = packField(size, land, tiles), .starts = starts};
 }
 
 }  // namespace server

@@ -26,6 +26,7 @@ class WarField {
   // any path has, if no path leads there.
   std::vector<int> stepsFrom(Cell start) const;
   static constexpr int unreachable = 1 << 16;
+  bool isConnected() const;  // whether paths lead from each free cell to all others
 
  private:
   int size_;  // as many columns as rows
@@ -34,13 +35,12 @@ class WarField {
 
 // A new field, on which both teams meet in the third turn
 struct DrawnField {
-  // `pick` returns a random number below its argument.
-  DrawnField(std::size_t teamSize, const std::function<std::uint32_t(std::size_t)>& pick);
-
   int size;
   std::string land;  // "sand", "grass", "lava" or "snow"
   std::string packed;
   std::vector<WarField::Cell> starts;  // of the blue team, then of the red one
 };
+using PickRandom = std::function<std::uint32_t(std::size_t end)>;  // returns a random number below `end`
+DrawnField drawField(std::size_t teamSize, const PickRandom& pick);
 
 }  // namespace server

@@ -300,7 +300,7 @@ struct WarFieldsTest : testing::Test {
     std::vector<Field> fields;
     for (std::size_t i = 0; i < 60; ++i) {
       const std::size_t teamSize = 1 + i % 7;
-      const DrawnField drawn(teamSize, pick);
+      const DrawnField drawn = server::drawField(teamSize, pick);
       fields.push_back({.teamSize = teamSize,
                         .size = drawn.size,
                         .land = drawn.land,
