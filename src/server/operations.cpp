@@ -24,9 +24,9 @@ std::uint32_t Request::amount(const char* name, std::uint32_t most) const {
 static std::map<std::string_view, const OperationRow*> operationsByName() {
   std::map<std::string_view, const OperationRow*> operations;
   for (const auto& area : {clientOperations, peopleOperations, cardOperations, kingdomOperations,
-                           mineOperations, chestOperations, eventOperations, lessonOperations, clanOperations,
-                           battleOperations, dungeonOperations, raidOperations, shopOperations,
-                           worldMapOperations, mailOperations, adminOperations}) {
+                           mineOperations, chestOperations, eventOperations, giftOperations, lessonOperations,
+                           clanOperations, battleOperations, dungeonOperations, raidOperations,
+                           shopOperations, worldMapOperations, mailOperations, adminOperations}) {
     for (const OperationRow& row : area) operations[row.name] = &row;
   }
   return operations;

@@ -39,9 +39,9 @@ struct OperationRow {
   void (*compensate)(Game& game, Player& player, const std::string& number) = nullptr;
 };
 extern const std::span<const OperationRow> clientOperations, peopleOperations, cardOperations,
-    kingdomOperations, mineOperations, chestOperations, eventOperations, lessonOperations, clanOperations,
-    battleOperations, dungeonOperations, raidOperations, shopOperations, worldMapOperations, mailOperations,
-    adminOperations;
+    kingdomOperations, mineOperations, chestOperations, eventOperations, giftOperations, lessonOperations,
+    clanOperations, battleOperations, dungeonOperations, raidOperations, shopOperations, worldMapOperations,
+    mailOperations, adminOperations;
 
 // Returns the operation with the name of a request, or null if it is unknown. For requests such as
 // "misc.commands", the name contains the command: "misc: practice_reward".

@@ -1,28 +1,26 @@
-#include "server/operations.h"
-
+// The shop, which sells items for coins and emeralds, and purchases for real money
 #include <nlohmann/json.hpp>
+#include <optional>
 
 #include "lobby/rules/enums.h"
-#include "lobby/rules/login_keys.h"
 #include "lobby/rules/tutorial_stages.h"
 #include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/counters.h"
-#include "server/lottery.h"
+#include "server/operations.h"
 #include "server/orders.h"
 #include "server/store.h"
 #include "server/subscriptions.h"
 #include "server/trophies.h"
-#include "server/videos.h"
 
-using lobby::ItemKey, lobby::LoginKey, lobby::StatisticKey, lobby::UserKey;
-using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
+using lobby::ItemKey, lobby::StatisticKey, lobby::UserKey;
+using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-// The shop. Each kind of item has a function that gives it to the player, and returns the answer's fields.
+// Giving items to players who have paid for them. Each function returns the fields of the answer.
 
 // Whether the player buys a booster in a lesson, which needs a certain card from it. If the player already
 // has the card or has finished the lesson, the booster is a normal one.
@@ -120,43 +118,40 @@ static Record giveFusedCards(const Request& request, const std::string& item) {
   return Record::object();
 }
 
-// Items that the shop sells, and the function that gives them to the player
+// Selling
+
 struct Goods {
-  lobby::ItemIds ids;
-  Record (*give)(const Request& request, const std::string& item);
-  bool canAddTrophyChest = false;  // at random, as the client expects
+  Record (*give)(const Request& request, const std::string& item);  // returns the fields of the answer
+  bool canAddTrophyChest = false;                                   // at random, as the client expects
 };
 
-// Returns the goods that contain this item, or null.
-static const Goods* findGoods(std::span<const Goods> all, const std::string& item) {
-  for (const Goods& goods : all) {
-    if (runtime::holds(goods.ids, item)) return &goods;
-  }
-  return nullptr;
+// Not set if the shop doesn't sell the item.
+static std::optional<Goods> findGoods(const lobby::AllItemsDatabase& items, const std::string& item) {
+  using namespace platform::StaticConfig;
+  if (item == RATINGPACK_ID) return Goods{giveTopRating};
+  if (item == FUSE1PACK_ID || item == FUSE2PACK_ID) return Goods{giveFusedCards};
+
+  const auto isIn = [&](const lobby::ItemIds& ids) { return runtime::holds(ids, item); };
+  if (isIn(items.allowed_buildings)) return Goods{giveBuilding};
+  if (isIn(items.boosters)) return Goods{giveBooster};
+  if (isIn(items.catalysts)) return Goods{giveCatalysts, /*canAddTrophyChest=*/true};
+  if (isIn(items.chests)) return Goods{giveCoins, /*canAddTrophyChest=*/true};  // chests full of coins
+  if (isIn(items.elixirs)) return Goods{giveElixir, /*canAddTrophyChest=*/true};
+  if (isIn(items.vips)) return Goods{giveVip, /*canAddTrophyChest=*/true};
+  return std::nullopt;
 }
 
-// Sells an item of the shop. The table contains the function that gives the player each kind of item.
+// Sells an item of the shop.
 static Record purchase(const Request& request) {
-  using namespace platform::StaticConfig;
-  const lobby::AllItemsDatabase& items = request.game.rules.items;
-  const Goods all[] = {{items.boosters, giveBooster},
-                       {items.catalysts, giveCatalysts, /*canAddTrophyChest=*/true},
-                       {items.chests, giveCoins, /*canAddTrophyChest=*/true},  // chests full of coins
-                       {items.elixirs, giveElixir, /*canAddTrophyChest=*/true},
-                       {items.vips, giveVip, /*canAddTrophyChest=*/true},
-                       {{RATINGPACK_ID}, giveTopRating},
-                       {{FUSE1PACK_ID, FUSE2PACK_ID}, giveFusedCards},
-                       {items.allowed_buildings, giveBuilding}};
   const std::string item = toText(request["sku_id"]);
-  const Goods* goods = findGoods(all, item);
+  const std::optional<Goods> goods = findGoods(request.game.rules.items, item);
   const auto& prices = request.game.rules.variables.shop_pricelist;
   const auto price = prices.find(item);
   rejectUnless(goods && price != prices.end(), "not for sale");
 
   Player& player = request.player();
   const bool isInCoins = price->second.currency == lobby::CurrencyType::CURRENCY_COINS;
-  const char* currency = isInCoins ? "softcurrency" : "hardcurrency";
-  player.pay(currency, price->second.price);
+  player.pay(isInCoins ? "softcurrency" : "hardcurrency", price->second.price);
   Record answer = goods->give(request, item);
   if (goods->canAddTrophyChest) maybeFindTrophyChest(request.game, player, "purchase", answer);
   answer["softcurrency"] = player.total("softcurrency");
@@ -164,7 +159,7 @@ static Record purchase(const Request& request) {
   return answer;
 }
 
-// Store purchases, lottery, videos, and the dragon egg that players crack for coins
+// Purchases in the stores of phones, for real money
 
 // Ends the transaction that the client has received, and returns the next one.
 static Record deliver(const Request& request) {
@@ -181,45 +176,13 @@ static Record bootstrapPayment(const Request& request) {
   return openOrder(request.game, request.player(), toText(request["sku_id"]));
 }
 
-static Record showLottery(const Request& request) {
-  return {{"slots", prepareLotterySlots(request.game, request.player())}};
-}
-
-static Record spin(const Request& request) { return spinLottery(request.game, request.player()); }
-
 static Record fetchSubscriptions(const Request& request) { return subscriptionsOf(request.player()); }
-
-static Record watchVideo(const Request& request) {
-  startVideo(request.player(), toText(request["type"]));
-  return Record::object();
-}
-
-// Gives the player the coins in the dragon egg. The next egg is ready some hours later.
-static Record crackEgg(const Request& request) {
-  Player& player = request.player();
-  const Rules& rules = request.game.rules;
-  const double readyTime = toNumber(member(player.user(), LoginKey::DRAGONEGG_REGEN_TIME_MS));
-  const bool isReady = player.now + clockTolerance >= readyTime;
-  if (!isReady) return {{"error", "not_ready"}};
-
-  const double wait = rules.number("rules.dragonegg.minutes") * 60e3;  // milliseconds
-  const double nextReadyTime = player.now + wait;
-  player.user()[LoginKey::DRAGONEGG_REGEN_TIME_MS] = nextReadyTime;
-  const std::uint32_t coins = rules.number("rules.dragonegg.coins");
-  return {{"softcurrency_gain", coins},
-          {"softcurrency", player.gain("softcurrency", coins)},
-          {"next_regen_time_ms", nextReadyTime}};
-}
 
 static constexpr OperationRow shopRows[] = {
     {"shop.purchase", purchase},
     {"payment.bootstrap", bootstrapPayment},
     {"user.poll_pending_transactions", deliver},
     {"user.fetch_inapp_subscriptions", fetchSubscriptions, OnRepeat::runAgain},
-    {"misc: pickup_dragonegg", crackEgg},
-    {"misc: generate_lottery_slots", showLottery},
-    {"misc: spin_lottery", spin},
-    {"misc: rewads_start_playback", watchVideo},
 };
 const std::span<const OperationRow> shopOperations = shopRows;
 
