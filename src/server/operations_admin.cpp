@@ -1,5 +1,4 @@
-#include "server/operations.h"
-
+// Requests of superusers, whose console prints the errors. All others are rejected.
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
@@ -12,6 +11,7 @@
 #include "runtime/text.h"
 #include "server/clan_description.h"
 #include "server/mail.h"
+#include "server/operations.h"
 #include "server/restrictions.h"
 
 using lobby::ItemKey, lobby::LoginKey, lobby::UserKey;
@@ -19,9 +19,6 @@ using lobby::ResourceType, runtime::member, runtime::Record, runtime::toInteger,
     runtime::toText, runtime::toUnsigned;
 
 namespace server {
-
-// These operations are only for players whose record says that they are superusers. The superuser's console
-// prints the errors.
 
 static Record errorMessage(const char* text) { return {{"error_msg", text}}; }
 
@@ -70,17 +67,19 @@ static void takeResourceFrom(Player& player, const lobby::Resource& resource, st
   player.pay(resource.name, std::min(available, amount));
 }
 
-// Adds to a resource, or subtracts if the amount is negative.
-static void changeResource(const Request& request, Player& player, const lobby::Resource& resource,
-                           std::int32_t amount) {
+// Adds to a resource, or subtracts if the amount is negative. Returns the new total, such as "runes: 12".
+static std::string changeResource(const Request& request, Player& player, const lobby::Resource& resource,
+                                  std::int32_t amount) {
   if (amount >= 0) {
     player.gain(resource.name, static_cast<std::uint32_t>(amount));
   } else {
     takeResourceFrom(player, resource, static_cast<std::uint32_t>(-amount));
   }
-  if (!resource.notifies_client) return;  // clients only update the others at once
   const std::uint32_t total = player.total(resource.name);
-  request.game.push(player.id, {{"__cmd", "resource.add"}, {"resource", resource.name}, {"amount", total}});
+  if (resource.notifies_client) {  // clients show some resources without waiting for the next login
+    request.game.push(player.id, {{"__cmd", "resource.add"}, {"resource", resource.name}, {"amount", total}});
+  }
+  return std::string(resource.name) + ": " + std::to_string(total);
 }
 
 // Gives the player the cards that the request lists with their levels. Cards that the player already has on a
@@ -107,31 +106,30 @@ static void changeLeague(Player& player, std::int32_t change) {
   player.user()[UserKey::LEAGUE] = std::clamp(league, 0, topLeague);
 }
 
-// Changes a resource, the rating or the league. "all" stands for all resources and the support cards, "base"
-// only for these cards. Returns the new totals as a text, such as "runes: 12".
+// Changes what the superuser names: a resource, "rating", "league", "base" for the support cards, or "all"
+// for these cards and all resources. Returns the new totals as a text.
 static Record addResource(const Request& request, Player& player) {
   static constexpr std::int32_t most = 1000000000;
   const std::string name = toText(request["resource"]);
   const std::int32_t amount = std::clamp(toInteger(request["amount"]), -most, most);
-  const bool addsAll = name == "all";
-  std::vector<std::string> results;
-  for (const lobby::Resource& resource : lobby::resources) {
-    const bool isMeant = addsAll || resource.name == name;
-    if (!isMeant) continue;
-    changeResource(request, player, resource, amount);
-    const std::string total = std::to_string(player.total(resource.name));
-    results.push_back(std::string(resource.name) + ": " + total);
+  if (name == "rating") {
+    player.changeRating(amount);
+    return {{"result", "rating: " + player.user()[UserKey::RATING].dump()}};
+  }
+  if (name == "league") {
+    changeLeague(player, amount);
+    return {{"result", "league: " + player.user()[UserKey::LEAGUE].dump()}};
   }
 
-  if (addsAll || name == "base") {
+  std::vector<std::string> results;
+  for (const lobby::Resource& resource : lobby::resources) {
+    const bool isMeant = name == "all" || name == resource.name;
+    if (isMeant) results.push_back(changeResource(request, player, resource, amount));
+  }
+  const bool includesSupportCards = name == "all" || name == "base";
+  if (includesSupportCards) {
     giveSupportCards(request, player);
     results.push_back("support cards");
-  } else if (name == "rating") {
-    player.changeRating(amount);
-    results = {"rating: " + player.user()[UserKey::RATING].dump()};
-  } else if (name == "league") {
-    changeLeague(player, amount);
-    results = {"league: " + player.user()[UserKey::LEAGUE].dump()};
   }
   if (results.empty()) return errorMessage("unknown resource");
   return {{"result", runtime::join(results, ", ")}};
@@ -147,6 +145,8 @@ static Record addCard(const Request& request, Player& player) {
   if (unlocksSkill) player.user()[UserKey::INV_ITEMS]["items"][card][ItemKey::SKILL] = 1;
   return Record::object();
 }
+
+// Rankings, and replacing all that a player owns
 
 // Removes the player from the rankings until the season ends.
 static Record resetTops(const Request& request, Player& player) {
@@ -171,6 +171,8 @@ static Record copyUser(const Request& request, Player& model) {
   replaceAtLogin(superuser, std::move(belongings));
   return Record::object();
 }
+
+// Bans
 
 // Bans or mutes a player for some minutes. `kind` is "ban" or "mute".
 static Record restrictFor(const Request& request, Player& player, const char* kind) {
@@ -197,6 +199,8 @@ static Record restrictUser(const Request& request, Player& player) {
   return Record::object();
 }
 
+// Mail
+
 // Sends a mail to all players with this language. It may contain a resource as a gift.
 static Record broadcastMail(const Request& request) {
   const std::string language = toText(request["locale"]);
@@ -216,7 +220,7 @@ static Record broadcastMail(const Request& request) {
   return Record::object();
 }
 
-// Clans
+// Clans and duels
 
 static Record showClan(const Request& request) {
   const Clan* clan = request.game.clan(toText(request["tag"]));
