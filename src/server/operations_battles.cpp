@@ -1,11 +1,11 @@
-#include "server/operations.h"
-
+// Rewards for battles against the computer, which only the client computes, and how players find opponents.
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/enums.h"
 #include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
+#include "server/operations.h"
 
 using lobby::StatisticKey, lobby::UserKey;
 using platform::StaticConfig::PORTAL_SEAL2_ID, platform::StaticConfig::PORTAL_SEAL3_ID,
@@ -13,6 +13,8 @@ using platform::StaticConfig::PORTAL_SEAL2_ID, platform::StaticConfig::PORTAL_SE
 using runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
 namespace server {
+
+// Practice
 
 // Gives the player a reward, and returns the fields of the answer.
 static Record rewardCoins(Player& player, std::uint32_t coins) {
@@ -38,11 +40,15 @@ static Record rewardPractice(const Request& request) {
   return rewardCoins(player, request.game.rules.number("rules.practice.coins"));
 }
 
-// The portal has the trials 0, 1 and 2. Each uses up a seal, and a victory gives a shard of the next one.
+// The portal has three trials. Each uses up a seal, and a victory gives a shard of the next one.
 
-static constexpr std::uint32_t lastTrial = 2;
-// The items by trial. The first seal's shards aren't items, since they regenerate.
-static constexpr const char* sealShards[] = {"", PORTAL_SEAL2_ID, PORTAL_SEAL3_ID};
+enum Trial : std::uint32_t { firstTrial, secondTrial, lastTrial };
+
+// Returns the item that a player has for each shard of a later trial's seal. The first seal's shards aren't
+// items, since they regenerate.
+static const char* sealShards(Trial trial) {
+  return trial == secondTrial ? PORTAL_SEAL2_ID : PORTAL_SEAL3_ID;
+}
 
 static std::uint32_t shardsOfFirstSeal(const Player& player) {
   const double secondsPerShard = player.rules.variables.PORTAL_SHARD_REGEN_PERIOD;
@@ -50,10 +56,18 @@ static std::uint32_t shardsOfFirstSeal(const Player& player) {
 }
 
 // Whether the seal that opens this trial has all shards
-static bool isSealComplete(const Player& player, std::uint32_t trial) {
-  const bool isFirst = trial == 0;
-  const std::uint32_t shards = isFirst ? shardsOfFirstSeal(player) : player.amountOf(sealShards[trial]);
+static bool isSealComplete(const Player& player, Trial trial) {
+  const bool isFirst = trial == firstTrial;
+  const std::uint32_t shards = isFirst ? shardsOfFirstSeal(player) : player.amountOf(sealShards(trial));
   return shards >= PORTAL_SEAL_SHARDS;
+}
+
+static void useUpSeal(Player& player, Trial trial) {
+  if (trial == firstTrial) {
+    player.user()[UserKey::PORTAL_SHARD_REGEN_START_MS] = player.now;  // regenerates from now on
+  } else {
+    player.user()[UserKey::INV_ITEMS]["items"].erase(sealShards(trial));
+  }
 }
 
 // Gives the player shards of a random portal card, and adds them to the answer. Players who own all of these
@@ -89,29 +103,27 @@ static Record rewardLastTrial(const Request& request, std::uint32_t coinsForAll)
 }
 
 // Rewards a victory with coins, and with a shard of the seal that opens the next trial.
-static Record rewardTrial(const Request& request, std::uint32_t trial) {
+static Record rewardTrial(const Request& request, Trial trial) {
   Player& player = request.player();
   const Record& coinsByTrial = request.game.rules.value("rules.trials.coins");
   const std::uint32_t coins = toUnsigned(coinsByTrial.at(trial));
   if (trial == lastTrial) return rewardLastTrial(request, coins);
 
   Record answer = rewardCoins(player, std::max(coins, 1u));
-  player.addItem(sealShards[trial + 1]);  // one of the four shards that open the next trial
+  const Trial nextTrial = trial == firstTrial ? secondTrial : lastTrial;
+  player.addItem(sealShards(nextTrial));  // one of the four shards that open it
   return answer;
 }
 
 // Called after a trial. Uses up the seal that has opened it, and rewards a victory.
 static Record endTrial(const Request& request) {
   Player& player = request.player();
-  const std::uint32_t trial = toUnsigned(request["challenge_idx"]);
-  rejectUnless(trial <= lastTrial, "no such trial");
+  const std::uint32_t index = toUnsigned(request["challenge_idx"]);
+  rejectUnless(index <= lastTrial, "no such trial");
+  const auto trial = static_cast<Trial>(index);
   rejectUnless(request["victory"].is_boolean(), "neither a victory nor a defeat");
   rejectUnless(isSealComplete(player, trial), "the seal isn't complete");
-  if (trial == 0) {  // the first seal regenerates from now on; others are used up
-    player.user()[UserKey::PORTAL_SHARD_REGEN_START_MS] = player.now;
-  } else {
-    player.user()[UserKey::INV_ITEMS]["items"].erase(sealShards[trial]);
-  }
+  useUpSeal(player, trial);
 
   const bool hasWon = request["victory"] == true;
   if (!hasWon) return Record::object();
@@ -121,7 +133,7 @@ static Record endTrial(const Request& request) {
 // Completes the first seal for emeralds. This is free if the seal has regenerated in the meantime.
 static Record completeWhiteSeal(const Request& request) {
   Player& player = request.player();
-  if (!isSealComplete(player, /*trial=*/0)) {
+  if (!isSealComplete(player, firstTrial)) {
     player.pay("hardcurrency", player.rules.variables.PORTAL_WHITE_SHARD_SPEEDUP_PRICE);
     player.user().erase(UserKey::PORTAL_SHARD_REGEN_START_MS);  // without a start, the seal is complete
   }

@@ -17,13 +17,7 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, r
 
 namespace server {
 
-// Called if the answer to `enterDungeon` got lost. The player has paid, so the next entry is free. Does
-// nothing if another device has begun a new run since.
-static void allowFreeEntry(Game&, Player& player, const std::string& requestNumber) {
-  const Record& run = member(player.record, "dungeon");
-  const bool isSameRun = member(run, "number") == requestNumber;
-  if (isSameRun) player.session()[LoginKey::DUNGEON_IS_PAID] = true;
-}
+// Drawing a run
 
 // The total power of the player's units. The lobby computes the same sum for the health of heroes.
 static double powerOfUnits(const Player& player) {
@@ -104,23 +98,35 @@ static DungeonRooms drawDungeonRooms(Game& game, bool canHaveBoss) {
   return rooms;
 }
 
-// Called if the answer with a paid run got lost. Returns the description of the same run.
+// Lost answers. If the client reports that the answer to `enterDungeon` got lost, the player has paid for a
+// run without seeing it. The next entry is then free, and continues the same run. The run's "number" is that
+// of the request whose answer contained it.
+
+// Called if the answer to this request got lost. Does nothing if another device has begun a new run since.
+static void allowFreeEntry(Game&, Player& player, const std::string& requestNumber) {
+  const Record& run = member(player.record, "dungeon");
+  const bool isSameRun = member(run, "number") == requestNumber;
+  if (isSameRun) player.session()[LoginKey::DUNGEON_IS_PAID] = true;
+}
+
+// Called instead of beginning a new run if the next entry was free.
 static Record repeatEntry(Player& player, const Record& requestNumber) {
   Record& run = player.record["dungeon"];
-  run["number"] = requestNumber;  // for `allowFreeEntry`, if this answer gets lost, too
+  run["number"] = requestNumber;  // this answer may get lost, too
   Record answer = run;
   answer["hardcurrency"] = player.total("hardcurrency");
   return answer;
 }
+
+// Entry and exit
 
 // Begins a run for emeralds, or sends the last run again if it was paid, but the answer got lost.
 static Record enterDungeon(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   rejectUnless(player.clan(), "only for members of a clan");
-  // If the last answer got lost, `allowFreeEntry` has set this key. It is valid for one entry.
-  const bool wasAnswerLost = player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0;
-  if (wasAnswerLost && player.record.contains("dungeon")) return repeatEntry(player, request.number());
+  const bool isFree = player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0;  // only this entry
+  if (isFree && player.record.contains("dungeon")) return repeatEntry(player, request.number());
 
   const std::vector<std::string> recipes = unknownRecipes(player);
   const bool canHaveBoss = !recipes.empty();  // each boss guards a recipe
@@ -137,7 +143,7 @@ static Record enterDungeon(const Request& request) {
   Record& run = player.record["dungeon"];
   run = answer;
   run["since"] = player.now;
-  run["number"] = request.number();  // by which `allowFreeEntry` finds the run
+  run["number"] = request.number();
   answer["hardcurrency"] = emeraldsLeft;
   return answer;
 }
