@@ -9,7 +9,13 @@ namespace {
 constexpr double valueDistance = 142;  // from the card's centre to each value of a unit
 constexpr int directions[4][2] = {{0, -1}, {1, 0}, {0, 1}, {-1, 0}};  // x and y, in the order of `Corners`
 constexpr const char* framesByKind[] = {"corner_fighter", "corner_debuff", "corner_special", "corner_weapon"};
-static_assert(std::size(framesByKind) == CardLook::weapon + 1);
+static_assert(std::size(framesByKind) == WEAPONS + 1);
+
+// Some pictures are drawn in another size than they are shown in.
+constexpr double shadowScale = 4.2;         // a blurred picture needs few pixels
+constexpr double discScale = 3.5;           // the field of a spell's power, enlarged to fill a special card
+constexpr double plaqueNumberScale = 0.8;   // relative to the values of a unit
+constexpr double elementSymbolScale = 0.7;  // so that it fits into the field of a number
 
 // Puts the group's centre at the group's position. Otherwise its upper left corner would be there.
 void centre(runtime::Container& group) {
@@ -29,60 +35,34 @@ runtime::Rgb colorOfElement(const std::string& element) {
   return 0xFFFF00;
 }
 
-runtime::Container& addFourQuadrants(runtime::Container& parent, const runtime::TexturePtr& texture,
-                                     runtime::Rgb tint) {
-  auto& group = parent.make<runtime::Container>();
-  for (const int sideX : {-1, 1}) {    // left, right
-    for (const int sideY : {-1, 1}) {  // top, bottom
-      auto& quadrant = group.make<runtime::Image>(texture);
-      quadrant.tint = tint;
-      if (!texture) continue;  // the picture is missing
-
-      // The texture shows the upper left quadrant. The others are mirrored by a negative scale.
-      quadrant.scaleX = -sideX;
-      quadrant.scaleY = -sideY;
-      quadrant.x = sideX * (texture->width() - 1);  // one pixel less, so that the quadrants overlap
-      quadrant.y = sideY * (texture->height() - 1);
-    }
-  }
-  return group;
-}
-
 CardFace::CardFace(CardLook look, FindPicture find)
-    : look(std::move(look)),
-      frame(make<runtime::Container>()),
-      portrait(make<runtime::Image>()),
-      skillMarks(make<runtime::Container>()),
-      values(make<runtime::Container>()),
-      findPicture_(std::move(find)) {
-  auto& shadow = frame.make<runtime::Image>(findPicture_("card_shadow")).center();
-  shadow.setScale(4.2);  // extends beyond the frame
-  // The member, since the parameter `look` has been moved
-  const char* framePicture = framesByKind[this->look.kind];
-  frameQuadrants_ = &addFourQuadrants(frame, findPicture_(framePicture), this->look.frameColor);
-  portrait.texture = findPicture_(this->look.picture);
-  portrait.center();
+    : look_(std::move(look)),
+      findPicture_(std::move(find)),
+      frame_(make<runtime::Container>()),
+      portrait_(make<runtime::Image>()),
+      skillMarks_(make<runtime::Container>()),
+      values_(make<runtime::Container>()) {
+  auto& shadow = frame_.make<runtime::Image>(findPicture_("card_shadow")).center();
+  shadow.setScale(shadowScale);
+  const char* framePicture = framesByKind[look_.kind];
+  coloredFrame_ = &frame_.make<FourQuadrants>(findPicture_(framePicture), look_.frameColor);
+  portrait_.texture = findPicture_(look_.picture);
+  portrait_.center();
 }
 
-void CardFace::tintFrame(runtime::Rgb color) {
-  for (const auto& child : frameQuadrants_->children()) {
-    auto& quadrant = static_cast<runtime::Image&>(*child);
-    quadrant.tint = color;
-  }
-}
+void CardFace::setLook(CardLook look) { look_ = std::move(look); }
 
+void CardFace::tintFrame(runtime::Rgb color) { coloredFrame_->setTint(color); }
+
+// Spells and weapons have no skills.
 void CardFace::showSkilled() {
-  skillMarks.removeChildren();
-  if (look.kind == CardLook::unit) {
-    addFourQuadrants(skillMarks, findPicture_("card_skill_spikes"), look.spikeColor);
-  } else if (look.kind == CardLook::special) {
-    const runtime::TexturePtr blackCorner = findPicture_("corner_special_black");
-    for (const auto& child : frameQuadrants_->children()) {
-      auto& quadrant = static_cast<runtime::Image&>(*child);
-      quadrant.texture = blackCorner;
-    }
-    auto& disc = skillMarks.make<runtime::Image>(findPicture_("field_spell")).center();
-    disc.setScale(3.5);
+  skillMarks_.removeChildren();
+  if (look_.kind == UNITS) {
+    skillMarks_.make<FourQuadrants>(findPicture_("card_skill_spikes"), look_.spikeColor);
+  } else if (look_.kind == SPECIALS) {
+    coloredFrame_->setTexture(findPicture_("corner_special_black"));
+    auto& disc = skillMarks_.make<runtime::Image>(findPicture_("field_spell")).center();
+    disc.setScale(discScale);
     disc.alpha = 0.25;
   }
 }
@@ -102,18 +82,19 @@ void CardFace::drawNumber(runtime::Container& group, const std::string& number, 
     glyph.tint = tint;
     glyph.x = x;
     if (character == '-') glyph.y = 10;
-    if (glyph.texture) x += 0.7 * glyph.texture->width();  // the pictures overlap
+    constexpr double spacing = 0.7;  // the pictures overlap, since they have wide margins
+    if (glyph.texture) x += spacing * glyph.texture->width();
   }
 }
 
 // Adds a number on a plaque. `y` is the distance from the card's centre, and negative above it.
 void CardFace::addPlaque(const char* picture, double y, const std::string& number, runtime::Rgb color) {
-  auto& plaque = values.make<runtime::Container>();
+  auto& plaque = values_.make<runtime::Container>();
   plaque.y = y;
   plaque.make<runtime::Image>(findPicture_(picture)).center();
   auto& group = plaque.make<runtime::Container>();
   drawNumber(group, number, color);
-  group.setScale(0.8);
+  group.setScale(plaqueNumberScale);
   centre(group);
 }
 
@@ -124,54 +105,66 @@ void CardFace::markValues(runtime::Rgb color) {
     glow->setPosition({directionX * valueDistance, directionY * valueDistance});
     glow->tint = color;
     glow->alpha = 0.35;
-    values.addChildAt(glow, 0);  // behind the values
+    values_.addChildAt(glow, 0);  // behind the values
   }
 }
 
-// Special cards show no values.
 void CardFace::showValues(const Corners& numbers) {
   const int power = numbers[0];  // the only value of a spell or weapon
-  if (look.kind == CardLook::unit) {
-    showCorners(numbers);
-  } else if (look.kind == CardLook::spell) {
-    values.removeChildren();
-    addPlaque("field_spell", -valueDistance, "-" + std::to_string(power));
-    addElementSymbol();
-  } else if (look.kind == CardLook::weapon) {
-    values.removeChildren();
-    addPlaque("weapon_parameter_field", valueDistance, "+" + std::to_string(power));
+  switch (look_.kind) {
+    case UNITS:
+      return showCornerValues(numbers);
+    case SPELLS:
+      return showSpellPower(power);
+    case WEAPONS:
+      return showWeaponPower(power);
+    case SPECIALS:
+      return;  // they have no values
   }
 }
 
 // Shows the four values of a unit. Those that were shown before are replaced.
-void CardFace::showCorners(const Corners& numbers) {
-  for (int direction = 0; direction < 4; ++direction) {
-    const bool isFirstCall = corners[direction] == nullptr;
+void CardFace::showCornerValues(const Corners& numbers) {
+  for (int corner = 0; corner < 4; ++corner) {
+    runtime::Container*& group = cornerValues_[corner];
+    const bool isFirstCall = group == nullptr;
     if (isFirstCall) {
-      const auto& [directionX, directionY] = directions[direction];
-      corners[direction] = &values.make<runtime::Container>();
-      corners[direction]->setPosition({directionX * valueDistance, directionY * valueDistance});
+      const auto& [directionX, directionY] = directions[corner];
+      group = &values_.make<runtime::Container>();
+      group->setPosition({directionX * valueDistance, directionY * valueDistance});
     }
-    runtime::Container& group = *corners[direction];
-    group.removeChildren();
-    drawNumber(group, std::to_string(numbers[direction]), look.numberColor);
-    centre(group);
+    group->removeChildren();
+    drawNumber(*group, std::to_string(numbers[corner]), look_.numberColor);
+    centre(*group);
   }
+}
+
+// A spell reduces the values of units.
+void CardFace::showSpellPower(int power) {
+  values_.removeChildren();
+  addPlaque("field_spell", -valueDistance, "-" + std::to_string(power));
+  addElementSymbol();
+}
+
+// A weapon increases the values of a unit.
+void CardFace::showWeaponPower(int power) {
+  values_.removeChildren();
+  addPlaque("weapon_parameter_field", valueDistance, "+" + std::to_string(power));
 }
 
 // A spell shows which element it belongs to, since it weakens units of the others.
 void CardFace::addElementSymbol() {
-  auto& symbol = values.make<runtime::Container>();
+  auto& symbol = values_.make<runtime::Container>();
   symbol.y = valueDistance;
   symbol.make<runtime::Image>(findPicture_("field_spell")).center();
-  auto& picture = symbol.make<runtime::Image>(findPicture_("element_" + look.element));
+  auto& picture = symbol.make<runtime::Image>(findPicture_("element_" + look_.element));
   picture.center();
-  picture.setScale(0.7);
+  picture.setScale(elementSymbolScale);
 }
 
 void CardFace::showAmount(int amount) {
-  values.removeChildren();
-  addPlaque("field_spell", valueDistance, std::to_string(amount), look.numberColor);
+  values_.removeChildren();
+  addPlaque("field_spell", valueDistance, std::to_string(amount), look_.numberColor);
 }
 
 }  // namespace bridge

@@ -82,7 +82,7 @@ TEST_F(HudTest, theInterfaceNeverCoversTheBoard) {
     EXPECT_FALSE(board.intersects(toolBar().globalBounds()));
     for (const UICardsHub* hand : {gui().myHub, gui().enemyHub}) {
       for (const CardObject* card : hand->list) {
-        EXPECT_FALSE(board.intersects(card->face->frame.globalBounds()));
+        EXPECT_FALSE(board.intersects(card->face->frame().globalBounds()));
       }
     }
     closeBattle();

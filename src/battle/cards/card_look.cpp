@@ -7,7 +7,7 @@ namespace battle {
 
 bridge::CardLook lookOf(const Game& game, const CardInfo& info, int team) {
   bridge::CardLook look;
-  look.kind = static_cast<bridge::CardLook::Kind>(info.kind());  // both enumerations have the same order
+  look.kind = static_cast<bridge::CardKind>(info.kind());  // both enumerations have the same order
   look.picture = info.name;
   look.element = info.element;
 

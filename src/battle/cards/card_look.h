@@ -7,8 +7,8 @@
 namespace battle {
 
 class Game;
-using bridge::addFourQuadrants;
 using bridge::CardFace;
+using bridge::FourQuadrants;
 
 // Returns how a card of this side looks in the running battle.
 bridge::CardLook lookOf(const Game& game, const CardInfo& info, int team);

@@ -111,7 +111,7 @@ void CardObjectSpecial::CreateSkilledImages() {
   if (isUpgraded) {
     CreateBlackFrame();
   } else {
-    shimmer_ = &addFourQuadrants(face->skillMarks, texture("special_gold_effect"));
+    shimmer_ = &face->skillMarks().make<FourQuadrants>(texture("special_gold_effect"));
     shimmer_->setScale(1.05);
     shimmer_->alpha = faintestShimmer;
   }
@@ -130,7 +130,7 @@ void CardObjectSpecial::Update(double seconds) {
   if (shimmer_) {
     PulseShimmer();
   } else if (face) {
-    face->skillMarks.rotation += discTurn;  // the disc of an upgraded card
+    face->skillMarks().rotation += discTurn;  // the disc of an upgraded card
   }
 
   const bool isTurningUpright = rotation != 0 && isMoving();

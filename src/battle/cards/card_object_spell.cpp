@@ -59,16 +59,16 @@ void CardObjectSpell::SetupInCell(const CardPlay& play) {
 
 // In a cell, the spell's values are on a glass.
 void CardObjectSpell::ReplaceFrameByGlass() {
-  face->frame.visible = false;
+  face->frame().visible = false;
   auto glass = std::make_shared<runtime::Image>(texture("card_spells_cell_glass"));
   glass->center();
-  const int indexOfValues = face->childIndex(face->values);
+  const int indexOfValues = face->childIndex(face->values());
   face->addChildAt(glass, indexOfValues);
 
   // Moves the values to the edge of the glass. Further out, they would cover the corners of neighbouring
   // units.
   constexpr double edge = 114;  // distance from the card's centre
-  for (const auto& value : face->values.children()) {
+  for (const auto& value : face->values().children()) {
     const bool isAboveCentre = value->y < 0;
     value->y = isAboveCentre ? -edge : edge;
   }

@@ -80,7 +80,7 @@ int CardObjectUnit::GetPower(bool onlybase) const {
 
 void CardObjectUnit::ShowParams(bool visible) {
   if (!face) return;
-  face->values.visible = visible;
+  face->values().visible = visible;
   UpdateParamsTexts();
 }
 
@@ -226,7 +226,7 @@ void CardObjectUnit::ChangeTeam() {
   const bool isOnBoard = runtime::holds(scene.units, this);
   if (isOnBoard) unitsOfSide(scene, team).push_back(this);
 
-  if (face) face->look = lookOf(game, *cardInfo, team);  // changes the colour of the values
+  if (face) face->setLook(lookOf(game, *cardInfo, team));  // changes the colour of the values
   if (isPlayers()) {
     RemoveEnemyGlow();
   } else {

@@ -84,7 +84,7 @@ class CardObjectUnit : public UnitFigure {
   void CreateSkilledImages() override;
   // Shows or hides the corner values. Changes aren't animated while the values are hidden.
   void ShowParams(bool visible);
-  bool areParamsShown() const { return face && face->values.visible; }
+  bool areParamsShown() const { return face && face->values().visible; }
 
   void Removed() override;
   void Update(double seconds) override;

@@ -31,7 +31,7 @@ void UnitFigure::Entered() {
   markersContainer = &make<runtime::Container>();
   effectsContainer = &make<runtime::Container>();
   AddSpecialTargetMark(*effectsContainer);
-  weaponTargetMark_ = &addFourQuadrants(*effectsContainer, texture("weapon_glow"));
+  weaponTargetMark_ = &effectsContainer->make<FourQuadrants>(texture("weapon_glow"));
   weaponTargetMark_->setScale(2);
   weaponTargetMark_->visible = false;
 }

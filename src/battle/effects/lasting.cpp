@@ -209,7 +209,7 @@ class EnergyShield : public Counter {
   // Called before the first use. Adds the shield's edges, and an icon with the number of hits that it can
   // still absorb.
   void CreatePictures() override {
-    edges_ = &addFourQuadrants(*this, Picture("energy_shield"));
+    edges_ = &make<FourQuadrants>(Picture("energy_shield"));
     edges_->setScale(0.5);
     AddIcon("shield", rightX);
   }

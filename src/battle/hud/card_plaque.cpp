@@ -60,7 +60,7 @@ void CardPlaque::Fill(const CardInfo& info, int team, bool isSkilled) {
   pictureLayer_->removeChildren();
   picture_ = &addFace(game, *pictureLayer_, info, team, isSkilled);
   picture_->x = pictureX;
-  if (info.kind() == CardInfo::ID_SPECIAL) picture_->skillMarks.visible = false;
+  if (info.kind() == CardInfo::ID_SPECIAL) picture_->skillMarks().visible = false;
 
   texts_->removeChildren();
   AddHeading(info, isSkilled);

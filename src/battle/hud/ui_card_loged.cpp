@@ -63,11 +63,11 @@ UITurnSymbol::UITurnSymbol(Game& game, int team, bool isSkipped)
 void UITurnSymbol::Added() {
   LogEntry::Added();
   bridge::CardLook look;
-  look.kind = bridge::CardLook::spell;
+  look.kind = bridge::SPELLS;
   look.picture = isSkipped ? "log_skip_icon" : "log_pass_icon";
   const CardFace::FindPicture picturesOfSpells = picturesOf(game, CardInfo::ID_DEBUFF);
   auto& face = make<CardFace>(look, picturesOfSpells);
-  face.portrait.setScale(2);
+  face.portrait().setScale(2);
 }
 
 // Opens a message box that explains the symbol, unless another box is open.

@@ -195,7 +195,7 @@ void WindowDebugCardSetter::Draw(const Tile& tile) {
   if (card.isUnit()) face.tintFrame(game.colorOfElement(card.element));
   if (tile.isSkilled) face.showSkilled();
   face.showValues(tile.values);
-  const bool hasPortrait = face.portrait.texture != nullptr;
+  const bool hasPortrait = face.portrait().texture != nullptr;
   if (!hasPortrait) AddPortrait(face, card);
 
   runtime::TextField& label = AddText(runtime::toUpper(card.name), {.size = 36}, picture.get());
@@ -207,8 +207,8 @@ void WindowDebugCardSetter::AddPortrait(CardFace& face, const CardInfo& card) {
   const auto& portraits = game.session.cardImages;
   const auto portrait = portraits.find(card.name);
   if (portrait == portraits.end()) return;
-  face.portrait.texture = std::make_shared<runtime::Texture>(portrait->second);
-  face.portrait.center();
+  face.portrait().texture = std::make_shared<runtime::Texture>(portrait->second);
+  face.portrait().center();
 }
 
 // Changes the number of the unit's upgrades by `by`.

@@ -54,7 +54,7 @@ void placeSwappedValues(const CardObjectUnit& unit, int one, int other, double p
   const double distanceFromCentre = distanceOfCorners / 2 - path;  // negative beyond the centre
   const bool isHorizontal = one == CardCell::right || one == CardCell::left;
   for (const int corner : {one, other}) {
-    runtime::Container* value = unit.face->corners[corner];
+    runtime::Container* value = unit.face->cornerValue(corner);
     if (!value) continue;
     const bool isUpperOrLeft = corner == CardCell::up || corner == CardCell::left;
     const double coordinate = isUpperOrLeft ? -distanceFromCentre : distanceFromCentre;

@@ -140,7 +140,7 @@ class ShootAsWreckSkill : public Shooter {
     SaveOwnerForOneHealth();
     wreck.isImmune = true;  // and no longer takes part in fights
     wreck.ShowParams(false);
-    wreck.face->portrait.texture = game.cardTexture(CardInfo::ID_FIGHTER, "c_red_mekka_hulk");
+    wreck.face->portrait().texture = game.cardTexture(CardInfo::ID_FIGHTER, "c_red_mekka_hulk");
     EffectCardDestroy(game, Element::FIRE, wreck.position());
     game.sounds.PlaySound("mekka_explosion");
     stage_ = Stage::wreck;

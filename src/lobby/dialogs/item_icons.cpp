@@ -105,7 +105,7 @@ ItemIcons::Icon ItemIcons::createShardIcon(const InventoryFactionCardShardSKU& k
 
 // Shows a golden or black card with the amount that the player owns. `owned` is null if there is none.
 ItemIcons::Icon ItemIcons::createSpecialCardIcon(const std::string& id, const InventorySpecialCard* owned) {
-  bridge::CardLook look{.kind = bridge::CardLook::special, .picture = id};
+  bridge::CardLook look{.kind = bridge::SPECIALS, .picture = id};
   if (!owned) look.numberColor = 0xFF0000;  // the amount 0 is red
   const auto icon = std::make_shared<CardIcon>(gui_, look);
   if (!owned) {
@@ -119,7 +119,7 @@ ItemIcons::Icon ItemIcons::createSpecialCardIcon(const std::string& id, const In
 }
 
 // Creates the icon of a unit, spell or weapon, in the colour of its element.
-static std::shared_ptr<CardIcon> createElementalIcon(gui::Gui& gui, bridge::CardLook::Kind type,
+static std::shared_ptr<CardIcon> createElementalIcon(gui::Gui& gui, bridge::CardKind type,
                                                      const InventoryElementalAffectedCardSKU& kind,
                                                      const bridge::Corners& values) {
   const std::string element(CardElementType::names.at(kind.element_type).en);  // such as "fire"
@@ -138,7 +138,7 @@ ItemIcons::Icon ItemIcons::createUnitIcon(const InventoryUnitCardSKU& kind, cons
     const std::uint32_t added_by_level = owned ? owned->corners_grind[i] : 0;
     values[i] = static_cast<int>(kind.default_corners[i] + added_by_level);
   }
-  const auto icon = createElementalIcon(gui_, bridge::CardLook::unit, kind, values);
+  const auto icon = createElementalIcon(gui_, bridge::UNITS, kind, values);
   if (owned && owned->fused_skill_level > 0) icon->showSkilled();
   return icon;
 }
@@ -159,11 +159,11 @@ ItemIcons::Icon ItemIcons::createCardIcon(const InventoryCardSKU& kind, const In
   const std::uint32_t level = owned ? owned->level : 0;
   if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind)) {
     const int power = static_cast<int>(spell->spell_power + level);
-    return createElementalIcon(gui_, bridge::CardLook::spell, *spell, /*values=*/{power});
+    return createElementalIcon(gui_, bridge::SPELLS, *spell, /*values=*/{power});
   }
   const auto& weapon = dynamic_cast<const InventoryWeaponCardSKU&>(kind);
   const int power = static_cast<int>(weapon.power + level);
-  return createElementalIcon(gui_, bridge::CardLook::weapon, weapon, /*values=*/{power});
+  return createElementalIcon(gui_, bridge::WEAPONS, weapon, /*values=*/{power});
 }
 
 }  // namespace lobby

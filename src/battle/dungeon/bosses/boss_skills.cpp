@@ -93,7 +93,7 @@ void Pyroman(DungeonEnemy& boss, DungeonHero& hero) {
 
 // Gives the boss the hero's picture and values.
 void CopyHero(DungeonEnemy& boss, const DungeonHero& hero) {
-  if (boss.face && hero.face) boss.face->portrait.texture = hero.face->portrait.texture;
+  if (boss.face && hero.face) boss.face->portrait().texture = hero.face->portrait().texture;
   boss.maxHealth = hero.maxHealth;
   boss.health = hero.health;
   boss.crit = hero.crit;
@@ -262,7 +262,7 @@ void Poseidon(DungeonEnemy& boss, DungeonHero& hero) {
   if (!isHeroImmune) {
     const bool isProtected = SucceedsInPercent(boss, 30);
     SetDamageTakenFactor(boss, isProtected ? 0 : 1);
-    if (boss.face) boss.face->portrait.alpha = isProtected ? 0.25 : 1;
+    if (boss.face) boss.face->portrait().alpha = isProtected ? 0.25 : 1;
   }
   ShowSkill(boss);
 }

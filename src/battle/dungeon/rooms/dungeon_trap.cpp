@@ -8,7 +8,7 @@
 #include "battle/checked_reader.h"
 #include "battle/dungeon/mode_dungeon.h"
 #include "battle/sound_manager.h"
-#include "bridge/card_face.h"
+#include "bridge/four_quadrants.h"
 
 namespace battle {
 
@@ -95,7 +95,7 @@ class Blade : public DungeonTrap {
 
   runtime::DisplayObject& AddPictures() override {
     if (kind == spikes) return AddSpikes();
-    return bridge::addFourQuadrants(*this, game.texture(saw));
+    return make<bridge::FourQuadrants>(game.texture(saw));
   }
 
  private:

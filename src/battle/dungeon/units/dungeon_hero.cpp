@@ -31,8 +31,8 @@ void DungeonHero::Hide(bool on) {
   isHidden_ = on;
   if (face) {
     const double alpha = on ? 0.25 : 1;
-    face->frame.alpha = alpha;
-    face->portrait.alpha = alpha;
+    face->frame().alpha = alpha;
+    face->portrait().alpha = alpha;
   }
   if (!on) {
     stealthEffect_.end();

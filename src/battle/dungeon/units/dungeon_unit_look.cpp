@@ -7,7 +7,7 @@
 #include "battle/dungeon/units/card_object_unit_dungeon.h"
 #include "battle/game.h"
 #include "battle/sound_manager.h"
-#include "bridge/card_face.h"
+#include "bridge/four_quadrants.h"
 
 namespace battle {
 
@@ -70,7 +70,7 @@ runtime::TexturePtr DungeonUnitLook::picture(const std::string& name) const {
 
 runtime::Container& DungeonUnitLook::AddBorder() {
   const std::string quarterOfBorder = "class_" + std::to_string(unit_.typeID) + "_border";
-  return bridge::addFourQuadrants(unit_, picture(quarterOfBorder));
+  return unit_.make<bridge::FourQuadrants>(picture(quarterOfBorder));
 }
 
 runtime::Image& DungeonUnitLook::AddHitFlash() {

@@ -115,7 +115,7 @@ void DungeonCard::AddPicture(const Shown& shown) {
   faceWithoutValues.tintFrame(game.colorOfElement(card.element));
   const std::string borderName = "class_" + std::to_string(shown.typeID) + "_border";
   const runtime::TexturePtr quarterOfBorder = game.cardTexture(card.id, borderName);
-  addFourQuadrants(picture, quarterOfBorder);
+  picture.make<FourQuadrants>(quarterOfBorder);
 
   constexpr runtime::Point emblemPosition{-355, -135};  // in the card's upper left corner
   auto& emblem = page_->make<runtime::Container>();
