@@ -5,18 +5,18 @@
 
 namespace bridge {
 
-int kindOf(const std::string& cardID) {
-  constexpr const char* prefixes[] = {"c_", "d_", "sp_", "w_"};  // in the order of `CardKind`
-  for (std::size_t kind = 0; kind < std::size(prefixes); ++kind) {
-    if (cardID.starts_with(prefixes[kind])) return static_cast<int>(kind);
-  }
-  return -1;
+std::optional<CardKind> kindOf(const std::string& id) {
+  if (id.starts_with("c_")) return UNITS;
+  if (id.starts_with("d_")) return SPELLS;
+  if (id.starts_with("sp_")) return SPECIALS;
+  if (id.starts_with("w_")) return WEAPONS;
+  return {};
 }
 
 void add(CardCounts& deck, const std::string& cardID, int copies) {
-  const int kind = kindOf(cardID);
-  if (kind < 0) return;  // it isn't a card
-  std::vector<CardCount>& cardsOfKind = deck[kind];
+  const std::optional<CardKind> kind = kindOf(cardID);
+  if (!kind) return;
+  std::vector<CardCount>& cardsOfKind = deck[*kind];
   const auto entry = std::ranges::find(cardsOfKind, cardID, &CardCount::id);
   if (entry == cardsOfKind.end()) {
     cardsOfKind.push_back({cardID, copies});
@@ -53,7 +53,6 @@ Session Session::standAlone() {
       {"c_blue_sprite", 5}, {"c_green_driad", 5}, {"c_red_musketer", 5}, {"c_yellow_imp", 5}};
   session.my_cards[WEAPONS] = {{"w_green_needler", 2}, {"w_blue_wand", 5}, {"w_red_hatchet", 5}};
   session.enemy_cards = session.my_cards;
-  // Upgrades, which are added to a unit's top, right, bottom and left value
   session.my_grinds[UNITS] = {{"c_green_driad", {3, 0, 0, 4}}, {"c_red_musketer", {5, 5, 5, 5}}};
   session.my_skilled_units = session.enemy_skilled_units = {"c_red_pirate"};
 

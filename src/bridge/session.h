@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -15,16 +16,20 @@
 
 namespace bridge {
 
-enum CardKind { UNITS, SPELLS, SPECIALS, WEAPONS };  // in the order in which decks and upgrades are stored
+enum CardKind { UNITS, SPELLS, SPECIALS, WEAPONS };     // in the order in which decks and upgrades are stored
+std::optional<CardKind> kindOf(const std::string& id);  // not set if it isn't the id of a card
+
+// The cards of a deck by their kind
 struct CardCount {
   std::string id;
   int count = 0;
 };
 using CardCounts = std::array<std::vector<CardCount>, 4>;
-int kindOf(const std::string& cardID);  // -1 if it isn't a card
 void add(CardCounts& deck, const std::string& cardID, int copies = 1);
+
 // The values of a unit: top, right, bottom, left. Other cards have only one value, the first.
 using Corners = std::array<int, 4>;
+// The upgrades of a player's cards, by kind and id. The battle adds them to the values of the card.
 using Grinds = std::array<std::map<std::string, Corners>, 4>;
 
 // Everything is empty or 0 by default.

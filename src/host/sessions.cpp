@@ -14,8 +14,8 @@ namespace {
 // Loads the pictures of the folder `assets/cards`. Broken files are logged.
 void loadPictures(runtime::Application& application, bridge::Session& session) {
   for (const auto& entry : std::filesystem::directory_iterator(application.files.path("assets/cards"))) {
-    const std::string name = entry.path().stem();   // without ".png"
-    const bool isCard = bridge::kindOf(name) >= 0;  // others are, for example, marks on cards
+    const std::string name = entry.path().stem();          // without ".png"
+    const bool isCard = bridge::kindOf(name).has_value();  // others are, for example, marks on cards
     auto& pictures = isCard ? session.cardImages : session.gameplayImages;
     try {
       pictures[name] = runtime::Picture::load(entry.path());
@@ -31,7 +31,7 @@ void addMissingPictures(runtime::Application& application, bridge::Session& sess
   const auto placeholder = std::make_shared<runtime::Picture>(/*width=*/224, /*height=*/224, grey);
   const auto addMissing = [&](const auto& cards) {
     for (const bridge::CardEntry& card : cards) {
-      const bool needsPicture = bridge::kindOf(card.id) >= 0;  // false for the entry "empty"
+      const bool needsPicture = bridge::kindOf(card.id).has_value();  // false for the entry "empty"
       const bool hasPicture = session.cardImages.contains(card.id);
       if (!needsPicture || hasPicture) continue;
       session.cardImages[card.id] = placeholder;
