@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "runtime/application.h"
-#include "runtime/text_field.h"
+#include "runtime/container.h"
 #include "runtime/texture.h"
 
 namespace bridge {
@@ -16,24 +16,27 @@ struct AtlasPicture {
   runtime::PicturePtr graphic;
 };
 
-namespace CardAtlasBuilder {
-inline constexpr int DEFAULT_CANVAS_WIDTH = 2048;
+class CardAtlasBuilder {
+ public:
+  using AtlasPtr = std::shared_ptr<const runtime::TextureAtlas>;
+  static constexpr int DEFAULT_CANVAS_WIDTH = 2048;  // the largest width and height of an atlas
 
-// Packs the pictures into one texture, which is painted when it is first needed. If they don't fit, all of
-// them are halved until they do. Throws std::runtime_error if a picture has no pixels.
-std::shared_ptr<const runtime::TextureAtlas> fromPictureEntries(const std::vector<AtlasPicture>& pictures,
-                                                                bool mipmaps = false);
+  // Packs the pictures into one texture, which is painted when it is first needed. If they don't fit, all of
+  // them are halved until they do. Throws std::runtime_error if a picture has no pixels.
+  static AtlasPtr fromPictureEntries(const std::vector<AtlasPicture>& pictures, bool mipmaps = false);
 
-// Draws each child of a container into the atlas, under the child's name.
-std::shared_ptr<const runtime::TextureAtlas> fromContainer(runtime::Application& application,
-                                                           const runtime::Container& container,
-                                                           bool mipmaps = false);
+  // Draws each child of a container into the atlas, under the child's name.
+  static AtlasPtr fromContainer(runtime::Application& application, const runtime::Container& container,
+                                bool mipmaps = false);
 
-// Makes a bitmap font of a text's characters, in the size and colour in which the text is drawn.
-runtime::FontPtr fontFromText(runtime::Application& application, const runtime::TextField& text);
-// Makes a bitmap font of these characters.
-runtime::FontPtr fontFromCharacters(runtime::Application& application, const runtime::FontPtr& font,
-                                    const std::string& characters, double size);
-}  // namespace CardAtlasBuilder
+ private:
+  explicit CardAtlasBuilder(const std::vector<AtlasPicture>& pictures);
+  bool findPlaces();
+  runtime::PicturePtr makeCanvas(bool mipmaps) const;
+
+  const std::vector<AtlasPicture>& pictures_;
+  double scale_ = 1;                        // of all pictures in the atlas
+  std::vector<runtime::Rectangle> places_;  // of each picture in the atlas, in pixels
+};
 
 }  // namespace bridge

@@ -9,6 +9,11 @@ namespace runtime {
 // Joins two characters to a key of `kernings_`.
 static std::uint64_t pairOf(char32_t first, char32_t second) { return std::uint64_t{first} << 32 | second; }
 
+// Uses mipmaps, because texts are shown much smaller than the characters in the font's texture.
+static TexturePtr textureOfCharacters(const PicturePtr& picture) {
+  return std::make_shared<Texture>(picture, /*scale=*/1, /*mipmaps=*/true);
+}
+
 // Reads an entry such as
 //   <char id="38" x="1372" y="8" width="88" height="102" xoffset="2" yoffset="24" xadvance="93"/>
 // The first four numbers say where the character is in the texture.
@@ -32,10 +37,7 @@ BitmapFont::BitmapFont(const TexturePtr& texture, const pugi::xml_document& desc
   lineHeight_ = font.child("common").attribute("lineHeight").as_double(/*default=*/size_);
 
   TexturePtr allCharacters;
-  if (texture) {
-    // Uses mipmaps, because texts are shown much smaller than the characters in the font's texture.
-    allCharacters = std::make_shared<Texture>(texture->picture(), /*scale=*/1, /*mipmaps=*/true);
-  }
+  if (texture) allCharacters = textureOfCharacters(texture->picture());
   for (const pugi::xml_node entry : font.child("chars").children("char")) {
     const char32_t code = entry.attribute("id").as_uint();
     characters_[code] = readCharacter(entry, allCharacters);
@@ -44,6 +46,18 @@ BitmapFont::BitmapFont(const TexturePtr& texture, const pugi::xml_document& desc
     const char32_t first = entry.attribute("first").as_uint();
     const char32_t second = entry.attribute("second").as_uint();
     kernings_[pairOf(first, second)] = entry.attribute("amount").as_double();
+  }
+}
+
+BitmapFont::BitmapFont(const PicturePtr& picture, const std::map<char32_t, Rectangle>& boxes, double size,
+                       double lineHeight) {
+  size_ = size;
+  lineHeight_ = lineHeight;
+  const TexturePtr allCharacters = textureOfCharacters(picture);
+  for (const auto& [code, box] : boxes) {
+    Character& character = characters_[code];
+    character.texture = std::make_shared<Texture>(*allCharacters, box);
+    character.advance = box.width;
   }
 }
 

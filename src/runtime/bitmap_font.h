@@ -1,6 +1,7 @@
 // A bitmap font: one texture that shows all characters, and a description of where each of them is.
 #pragma once
 
+#include <map>
 #include <pugixml.hpp>
 #include <unordered_map>
 
@@ -16,6 +17,9 @@ class BitmapFont : public Font {
   };
 
   BitmapFont(const TexturePtr& texture, const pugi::xml_document& description);
+  // A font without kerning. `boxes` says where each character is in the picture.
+  BitmapFont(const PicturePtr& picture, const std::map<char32_t, Rectangle>& boxes, double size,
+             double lineHeight);
   static FontPtr placeholder();  // for a missing font: shows a box for every character
 
   const Character* character(char32_t code) const;        // null if the font doesn't have it

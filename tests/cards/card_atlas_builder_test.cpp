@@ -5,6 +5,7 @@
 #include <bit>
 #include <stdexcept>
 
+#include "bridge/drawn_font.h"
 #include "runtime/bitmap_font.h"
 #include "runtime/image.h"
 
@@ -86,12 +87,11 @@ TEST(CardAtlasBuilder, atlasShowsPicturesAsInTheirContainer) {
 
 // The source is a font of size 16 that shows a box for every character, 8 wide. The new font is twice as
 // large.
-TEST(CardAtlasBuilder, fontIsDrawnFromTheGivenCharacters) {
+TEST(DrawnFont, fontIsDrawnFromTheGivenCharacters) {
   runtime::Application application({.display = runtime::Application::Display::offscreen});
   const auto boxes = runtime::BitmapFont::placeholder();
 
-  const runtime::FontPtr made =
-      CardAtlasBuilder::fontFromCharacters(application, boxes, /*characters=*/"A?", /*size=*/2 * 16);
+  const runtime::FontPtr made = fontFromCharacters(application, boxes, /*characters=*/"A?", /*size=*/2 * 16);
 
   const auto font = std::dynamic_pointer_cast<const runtime::BitmapFont>(made);
   ASSERT_TRUE(font);
