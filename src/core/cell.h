@@ -12,6 +12,19 @@
 
 namespace core {
 
+// The position of a value in a packed number. Positions are counted from the lowest bit.
+struct BitField {
+  std::uint32_t position, length;
+
+  constexpr std::uint32_t mask() const { return (1u << length) - 1; }
+  constexpr std::uint32_t read(std::uint32_t word) const { return word >> position & mask(); }
+  constexpr std::uint32_t shifted(std::uint32_t value) const { return value << position; }
+  constexpr std::uint32_t replaceIn(std::uint32_t word, std::uint32_t value) const {
+    const std::uint32_t otherBits = word & ~shifted(mask());
+    return otherBits | shifted(value);
+  }
+};
+
 struct Cell {
   enum Setting : std::uint32_t { SETTING_SAND, SETTING_GRASS, SETTING_LAVA, SETTING_SNOW, SETTING_NUM };
   enum State : std::uint32_t {
@@ -19,15 +32,16 @@ struct Cell {
     STATE_MISTYFOG,
     STATE_DISCOVERABLE,
     STATE_DISCOVERABLE_LOCKED,  // can be discovered after the adjacent boss is defeated
-    STATE_DISCOVERED,
-    // The states of a cell on the map of a clan war, which reuse the values above. They say whether the cell
-    // can be passed.
-    STATE_CLANWAR_PASSABLE = 0,
+    STATE_DISCOVERED
+  };
+  // The states on the map of a clan war, where all cells are known and some can't be passed. Each state has a
+  // highlighted variant (SHOWN), which differs in one bit.
+  enum ClanWarState : std::uint32_t {
+    STATE_CLANWAR_PASSABLE,
     STATE_CLANWAR_PASSABLE_SHOWN,
     STATE_CLANWAR_UNPASSABLE,
     STATE_CLANWAR_UNPASSABLE_SHOWN
   };
-  // In a clan war, each state has a highlighted variant (SHOWN), which differs in this bit.
   static constexpr std::uint32_t HIGHLIGHT_BIT = 1;
   enum Content : std::uint32_t {
     CONTENT_WILDERNESS,
@@ -36,21 +50,30 @@ struct Cell {
     CONTENT_CASTLE
   };
   enum Encounter : std::uint32_t { NO_ENCOUNTER, ENCOUNTER_BOSS, ENCOUNTER_CHEST, ENCOUNTER_RESOURCE };
-  enum EncounterValue : std::uint32_t {
-    ENCOUNTERVALUE_CHEST_SMALL = 0,
+
+  // What `encounter_value` means depends on the encounter.
+  enum ChestValue : std::uint32_t {
+    ENCOUNTERVALUE_CHEST_SMALL,
     ENCOUNTERVALUE_CHEST_MEDIUM,
-    ENCOUNTERVALUE_CHEST_BIG,
-    ENCOUNTERVALUE_RESOURCE_COINS = 0,
+    ENCOUNTERVALUE_CHEST_BIG
+  };
+  enum ResourceValue : std::uint32_t {
+    ENCOUNTERVALUE_RESOURCE_COINS,
     ENCOUNTERVALUE_RESOURCE_CATALYSTS,
-    ENCOUNTERVALUE_RESOURCE_EMERALDS,
-    ENCOUNTERVALUE_BOSS_RUNE = 0,  // the reward for a boss; the higher bits contain the boss's index
+    ENCOUNTERVALUE_RESOURCE_EMERALDS
+  };
+  // The reward for a boss is in the lowest bits. The bits above them are the boss's index.
+  enum BossReward : std::uint32_t {
+    ENCOUNTERVALUE_BOSS_RUNE,
     ENCOUNTERVALUE_BOSS_KEY,
     ENCOUNTERVALUE_BOSS_TOME,
-    ENCOUNTERVALUE_BOSS_CARD_SHARD,
-    ENCOUNTERVALUE_BOSS_BITS = 2
+    ENCOUNTERVALUE_BOSS_CARD_SHARD
   };
+  static constexpr std::uint32_t ENCOUNTERVALUE_BOSS_BITS = 2;  // of the reward
 
-  std::uint32_t setting_id = 0, tile_id = 0, state = 0, content = 0, encounter = 0, encounter_value = 0;
+  std::uint32_t setting_id = 0, tile_id = 0;
+  std::uint32_t state = 0;  // a State, or on the map of a clan war a ClanWarState
+  std::uint32_t content = 0, encounter = 0, encounter_value = 0;
 
   bool operator==(const Cell&) const = default;
   // Whether the cell's boss has been defeated
@@ -58,38 +81,44 @@ struct Cell {
     const bool isUsedUp = state == STATE_DISCOVERED && content == CONTENT_CONSUMED_ENCOUNTER;
     return isUsedUp && encounter == ENCOUNTER_BOSS;
   }
-  // For a boss, the lowest two bits of `encounter_value` are the reward, and the others are the boss's index.
-  std::uint32_t bossIndex() const { return encounter_value >> ENCOUNTERVALUE_BOSS_BITS & 31; }
-  std::uint32_t bossReward() const { return encounter_value & 3; }
+  // These are only meaningful for the encounter with a boss.
+  std::uint32_t bossIndex() const { return BOSS_INDEX.read(encounter_value); }
+  std::uint32_t bossReward() const { return BOSS_REWARD.read(encounter_value); }
 
-  // A cell is packed into 20 bits. Starting at the lowest bit: setting (2 bits), tile (4), state (3), content
-  // (2), encounter (2), encounter value (7).
+  // A cell is packed into 20 bits, in which its values have these places.
+  static constexpr BitField SETTING_FIELD{.position = 0, .length = 2};
+  static constexpr BitField TILE_FIELD{.position = 2, .length = 4};
+  static constexpr BitField STATE_FIELD{.position = 6, .length = 3};
+  static constexpr BitField CONTENT_FIELD{.position = 9, .length = 2};
+  static constexpr BitField ENCOUNTER_FIELD{.position = 11, .length = 2};
+  static constexpr BitField ENCOUNTER_VALUE_FIELD{.position = 13, .length = 7};
   static constexpr std::uint32_t BITS = 20, BITS_MASK = (1u << BITS) - 1;
-  // Unpacks a cell. For example, the state is in three bits (a mask of 7) above the lowest six.
+
+  // Unpacks a cell.
   static constexpr Cell Decode(std::uint32_t word) {
     Cell cell;
-    cell.setting_id = word & 3;
-    cell.tile_id = word >> 2 & 15;
-    cell.state = word >> 6 & 7;
-    cell.content = word >> 9 & 3;
-    cell.encounter = word >> 11 & 3;
-    cell.encounter_value = word >> 13 & 127;
+    cell.setting_id = SETTING_FIELD.read(word);
+    cell.tile_id = TILE_FIELD.read(word);
+    cell.state = STATE_FIELD.read(word);
+    cell.content = CONTENT_FIELD.read(word);
+    cell.encounter = ENCOUNTER_FIELD.read(word);
+    cell.encounter_value = ENCOUNTER_VALUE_FIELD.read(word);
     return cell;
   }
   // Returns the packed cell.
   constexpr std::uint32_t storageValue() const {
-    return setting_id | tile_id << 2 | state << 6 | content << 9 | encounter << 11 | encounter_value << 13;
+    return SETTING_FIELD.shifted(setting_id) | TILE_FIELD.shifted(tile_id) | STATE_FIELD.shifted(state) |
+           CONTENT_FIELD.shifted(content) | ENCOUNTER_FIELD.shifted(encounter) |
+           ENCOUNTER_VALUE_FIELD.shifted(encounter_value);
   }
   // These read or replace a single value of a packed cell.
-  static constexpr std::uint32_t DecodeState(std::uint32_t word) { return word >> 6 & 7; }
-  static constexpr std::uint32_t DecodeContent(std::uint32_t word) { return word >> 9 & 3; }
+  static constexpr std::uint32_t DecodeState(std::uint32_t word) { return STATE_FIELD.read(word); }
+  static constexpr std::uint32_t DecodeContent(std::uint32_t word) { return CONTENT_FIELD.read(word); }
   static constexpr std::uint32_t EncodeState(std::uint32_t word, std::uint32_t state) {
-    const std::uint32_t withoutState = word & ~(7u << 6);
-    return withoutState | state << 6;
+    return STATE_FIELD.replaceIn(word, state);
   }
   static constexpr std::uint32_t EncodeContent(std::uint32_t word, std::uint32_t content) {
-    const std::uint32_t withoutContent = word & ~(3u << 9);
-    return withoutContent | content << 9;
+    return CONTENT_FIELD.replaceIn(word, content);
   }
 
   // The bosses by their index. The name of a boss's picture is also the boss's id.
@@ -98,6 +127,11 @@ struct Cell {
     Text name;
   };
   static const std::array<Boss, 32> bosses;
+
+ private:
+  // The parts of a boss's `encounter_value`
+  static constexpr BitField BOSS_REWARD{.position = 0, .length = ENCOUNTERVALUE_BOSS_BITS};
+  static constexpr BitField BOSS_INDEX{.position = ENCOUNTERVALUE_BOSS_BITS, .length = 5};
 };
 
 // A cell with its coordinates, in the form in which maps are stored and sent. The lowest 6 bits are x, the
