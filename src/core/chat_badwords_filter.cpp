@@ -97,32 +97,39 @@ bool ChatBadwordsFilter::containsSwearings(std::string_view text) const {
   for (const std::wstring& word : words) {
     if (isBad(word)) return true;
   }
-  return isSpelledOut(words);
+  return isBadInPieces(words);
 }
 
-// Finds swear words that are written in short pieces, such as "f u ck", by joining successive short words.
-bool ChatBadwordsFilter::isSpelledOut(const std::vector<std::wstring>& words) const {
+static constexpr std::size_t shortestSwearWord = 3;
+
+// Joins successive words of up to three letters, since players write swear words in pieces: "сор ня к"
+// becomes "сорняк". A longer word ends the joined text, unless that is still too short for a swear word.
+static std::vector<std::wstring> joinedPieces(const std::vector<std::wstring>& words) {
   constexpr std::size_t longestPiece = 3;
-  constexpr std::size_t shortestSwearWord = 3;
-  std::wstring joined;
+  std::vector<std::wstring> joined(1);
   for (const std::wstring& word : words) {
     const bool isPiece = word.size() <= longestPiece;
     if (isPiece) {
-      joined += word;
-      continue;
+      joined.back() += word;
+    } else if (joined.back().size() >= shortestSwearWord) {
+      joined.emplace_back();
     }
-    // One or two letters before a long word are kept, and joined with the next short words.
-    if (joined.size() < shortestSwearWord) continue;
-    if (matches(withoutLookalikes(joined), bad_)) return true;
-    joined.clear();
   }
-  if (joined.size() < shortestSwearWord) return false;
-  return matches(withoutLookalikes(joined), bad_);
+  return joined;
+}
+
+// Finds Russian swear words that are written in pieces, such as "сор ня к". Exceptions only apply
+// to whole words.
+bool ChatBadwordsFilter::isBadInPieces(const std::vector<std::wstring>& words) const {
+  for (const std::wstring& joined : joinedPieces(words)) {
+    if (joined.size() >= shortestSwearWord && matches(inCyrillic(joined), bad_)) return true;
+  }
+  return false;
 }
 
 // Replaces Latin letters and digits by the Cyrillic letters that look alike, since players mix both alphabets
 // to get swear words past the filter.
-std::wstring ChatBadwordsFilter::withoutLookalikes(std::wstring word) const {
+std::wstring ChatBadwordsFilter::inCyrillic(std::wstring word) const {
   for (wchar_t& letter : word) {
     const auto cyrillic = lookalikes_.find(letter);
     if (cyrillic != lookalikes_.end()) letter = cyrillic->second;
@@ -130,11 +137,12 @@ std::wstring ChatBadwordsFilter::withoutLookalikes(std::wstring word) const {
   return word;
 }
 
+// Rounding makes the two masks in the middle twice as likely as the others.
 std::string_view ChatBadwordsFilter::replaceWord() const {
   constexpr std::array masks{"%!<@$", "@#$!@", "&$@@$", "%@!@%"};
   constexpr double lastIndex = masks.size() - 1;
-  const long index = std::lround(random_.next() * lastIndex);  // `next` returns a number from 0 to 1
-  return masks[index];
+  const double position = random_.next() * lastIndex;  // `next` returns a number from 0 to 1
+  return masks[std::lround(position)];
 }
 
 std::string ChatBadwordsFilter::replaceSwearings(std::string_view text) const {

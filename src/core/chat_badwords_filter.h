@@ -18,11 +18,12 @@ class ChatBadwordsFilter {
  public:
   ChatBadwordsFilter(const runtime::Record& lists, runtime::Random& random);
 
-  // Stricter than `replaceSwearings`: also finds words that are spelled out or obscured by other characters
+  // Stricter than `replaceSwearings`: also finds words that are obscured by other characters, and Russian
+  // ones that are written in pieces or with Latin letters
   bool containsSwearings(std::string_view text) const;
   // Masks each word that is a swear word by itself.
   std::string replaceSwearings(std::string_view text) const;
-  std::string_view replaceWord() const;  // returns a random mask for a swear word, such as "@#$!@"
+  std::string_view replaceWord() const;  // a random mask that replaces a swear word, such as "@#$!@"
 
   // A regular expression in lower case that matches swear words
   void addBadPattern(std::string_view pattern);
@@ -33,8 +34,8 @@ class ChatBadwordsFilter {
   using Patterns = std::vector<std::wregex>;
 
   bool isBad(const std::wstring& word) const;
-  bool isSpelledOut(const std::vector<std::wstring>& words) const;
-  std::wstring withoutLookalikes(std::wstring word) const;
+  bool isBadInPieces(const std::vector<std::wstring>& words) const;
+  std::wstring inCyrillic(std::wstring word) const;
   static bool matches(const std::wstring& word, const Patterns& patterns);
 
   runtime::Random& random_;
