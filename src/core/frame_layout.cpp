@@ -48,26 +48,31 @@ static std::map<std::string, int> readFrameNames(runtime::ByteReader& reader, in
 }
 
 // The table contains the number of frames, their duration, the first frame's visible part, the full size, and
-// then each frame's part of the picture and its offset. All sizes are fractions of the picture's size.
-FrameLayout::FrameLayout(std::string_view table, runtime::Point pictureSize, bool named)
-    : picturePixels_(pictureSize) {
+// then each frame's part of the picture and its offset. Offsets are fractions of the size of the first
+// frame's visible part, and all else is in fractions of the picture's size.
+FrameLayout::FrameLayout(std::string_view table, runtime::Point pictureSize, bool named) {
   const std::string bytes = runtime::inflate(runtime::fromBase91(table));
   runtime::ByteReader reader(bytes);
   const int count = reader.read<std::int16_t>();
   if (count < 0) throw std::runtime_error("a frame layout with " + std::to_string(count) + " frames");
   duration_ = reader.read<float>();
-  const runtime::Rectangle firstVisiblePart = readRectangle(reader);
-  firstVisiblePixels_ = toPixels(firstVisiblePart, pictureSize);
+  const runtime::Rectangle firstVisiblePart = toPixels(readRectangle(reader), pictureSize);
 
   const runtime::Point fullSize = readPoint(reader);
-  fullPixels_ = {rounded(fullSize.x * pictureSize.x), rounded(fullSize.y * pictureSize.y)};
-  const bool hasSize = fullPixels_.x > 0 && fullPixels_.y > 0;
+  fullSize_ = {rounded(fullSize.x * pictureSize.x), rounded(fullSize.y * pictureSize.y)};
+  const bool hasSize = fullSize_.x > 0 && fullSize_.y > 0;
   if (count > 0 && !hasSize) throw std::runtime_error("a frame layout of no size");
 
   for (int i = 0; i < count; ++i) {
     const runtime::Rectangle texture = readRectangle(reader);
     const runtime::Point offset = readPoint(reader);
-    frames_.push_back({texture, offset});
+    runtime::Rectangle visiblePart;
+    visiblePart.x = firstVisiblePart.x + offset.x * firstVisiblePart.width;
+    visiblePart.y = firstVisiblePart.y + offset.y * firstVisiblePart.height;
+    // Computed as if the picture were one pixel smaller, so that the next frame's edge isn't drawn.
+    visiblePart.width = (pictureSize.x - 1) * texture.width;
+    visiblePart.height = (pictureSize.y - 1) * texture.height;
+    frames_.push_back({texture, offset, visiblePart});
   }
   if (named) frameIndexes_ = readFrameNames(reader, count);
 }
@@ -78,21 +83,12 @@ int FrameLayout::element(const std::string& name) const {
   return found->second;
 }
 
-runtime::Rectangle FrameLayout::place(int frameIndex, const runtime::Rectangle& box) const {
-  const Frame& frame = frames_.at(frameIndex);
-  // Where the visible part begins in the whole frame, in pixels. The offset is a fraction of the size of the
-  // first frame's visible part.
-  const double left = firstVisiblePixels_.x + frame.offset.x * firstVisiblePixels_.width;
-  const double top = firstVisiblePixels_.y + frame.offset.y * firstVisiblePixels_.height;
-  // The visible part's size in pixels. It is computed as if the picture were one pixel smaller, so that the
-  // next frame's edge isn't drawn.
-  const double width = (picturePixels_.x - 1) * frame.texture.width;
-  const double height = (picturePixels_.y - 1) * frame.texture.height;
-
+runtime::Rectangle FrameLayout::place(int frame, const runtime::Rectangle& box) const {
+  const runtime::Rectangle& part = frames_.at(frame).visiblePart;
   // Scales the whole frame to the box. A negative size of the box doesn't mirror it.
-  const double scaleX = std::abs(box.width) / fullPixels_.x;
-  const double scaleY = std::abs(box.height) / fullPixels_.y;
-  return {box.x + left * scaleX, box.y + top * scaleY, width * scaleX, height * scaleY};
+  const double scaleX = std::abs(box.width) / fullSize_.x;
+  const double scaleY = std::abs(box.height) / fullSize_.y;
+  return {box.x + part.x * scaleX, box.y + part.y * scaleY, part.width * scaleX, part.height * scaleY};
 }
 
 }  // namespace core

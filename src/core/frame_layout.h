@@ -1,4 +1,5 @@
-// Where the frames of an animation or an atlas are in their picture, and where each of them is drawn.
+// Where the frames of an animation or an atlas are in their picture, and where each of them is drawn. The
+// picture only contains the visible part of each frame, without its empty edges.
 #pragma once
 
 #include <map>
@@ -17,26 +18,27 @@ class FrameLayout {
   FrameLayout(std::string_view table, runtime::Point pictureSize, bool named = false);
 
   int numFrames() const { return static_cast<int>(frames_.size()); }
-  double duration() const { return duration_; }            // of all frames, in seconds
-  runtime::Point fullSize() const { return fullPixels_; }  // of a frame with its empty edges, in pixels
-  int element(const std::string& name) const;              // a frame's index; 0 for an unknown name
+  double duration() const { return duration_; }          // of all frames, in seconds
+  runtime::Point fullSize() const { return fullSize_; }  // of a frame with its empty edges, in pixels
+  // Returns the frame with this name. An unknown name returns 0, so that the first frame replaces a missing
+  // picture.
+  int element(const std::string& name) const;
 
-  // The frame's part of the picture, as fractions of the picture's size
-  const runtime::Rectangle& texture(int frame) const { return frames_.at(frame).texture; }
-  // The offset of the frame's visible part from the first frame's one, as fractions of the latter's size
-  const runtime::Point& offset(int frame) const { return frames_.at(frame).offset; }
   // Where to draw the frame's visible part, so that the whole frame with its empty edges fills the box
-  runtime::Rectangle place(int frameIndex, const runtime::Rectangle& box) const;
+  runtime::Rectangle place(int frame, const runtime::Rectangle& box) const;
+  // The frame's visible part in the picture, as fractions of the picture's size
+  const runtime::Rectangle& texture(int frame) const { return frames_.at(frame).texture; }
+  // How far the frame's visible part is from that of the first frame, as fractions of the latter's size
+  const runtime::Point& offset(int frame) const { return frames_.at(frame).offset; }
 
  private:
   struct Frame {
-    runtime::Rectangle texture;
-    runtime::Point offset;
+    runtime::Rectangle texture;      // see the function `texture`
+    runtime::Point offset;           // see the function `offset`
+    runtime::Rectangle visiblePart;  // within the whole frame, in pixels
   };
 
-  runtime::Point picturePixels_, fullPixels_;
-  // Position and size of the first frame's visible part within the whole frame, in pixels
-  runtime::Rectangle firstVisiblePixels_;
+  runtime::Point fullSize_;
   double duration_ = 0;
   std::vector<Frame> frames_;
   std::map<std::string, int> frameIndexes_;  // by the frame's name
