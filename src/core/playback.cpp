@@ -20,12 +20,16 @@ void EndlessPlaybackState::stop() {
   status_ = PlaybackStatus::STOPPED;
 }
 
-// Pauses the animation or continues it. A pause stops the animation's own clock, which is `pause_time`
-// behind the game clock.
+// Returns the time on the animation's own clock, which pauses stop.
+double EndlessPlaybackState::ownTime(double now) const {
+  if (status_ == PlaybackStatus::PAUSED) return ownTimeAtPause_;
+  return now - pause_time;
+}
+
 void EndlessPlaybackState::pause(bool paused) {
   const bool wasPaused = status_ == PlaybackStatus::PAUSED;
   if (paused && !wasPaused) {
-    ownTimeAtPause_ = clock_->now() - pause_time;
+    ownTimeAtPause_ = ownTime(clock_->now());
   } else if (!paused && wasPaused) {
     pause_time = clock_->now() - ownTimeAtPause_;  // the own clock continues from there
   }
@@ -51,11 +55,7 @@ void EndlessPlaybackState::reset() {
 
 double EndlessPlaybackState::timeBeingPlayed(double now) const {
   if (status_ == PlaybackStatus::STOPPED) return 0;
-  if (status_ == PlaybackStatus::PAUSED) {
-    // This is only right for animations that play at normal speed, since the speed isn't applied.
-    return std::max(0.0, ownTimeAtPause_ - start_time);
-  }
-  const double elapsed = now - start_time - pause_time;
+  const double elapsed = ownTime(now) - start_time;
   return std::max(0.0, elapsed * play_speed);  // not below 0 if `now` is before the start
 }
 
@@ -98,13 +98,12 @@ int FrameBasedPlayback::currentFrame() {
   const unsigned typeWithoutDirection = play_type & ~Playback::REVERSE;
   const bool isPingpong = typeWithoutDirection == Playback::PINGPONG;
   const bool omitsLast = isPingpong && num_frames_ > 1;
-  const int numShown = omitsLast ? num_frames_ - 1 : num_frames_;
+  const int numShown = omitsLast ? num_frames_ - 1 : num_frames_;  // in this pass
   if (pass.backward) {
+    const int numFollowing = static_cast<int>(numShown * (1 - pass.progress));
     const int lastShown = omitsLast ? 1 : 0;
-    int numFollowing = static_cast<int>(numShown * (1 - pass.progress));  // in this pass
-    // At the exact beginning, this is one frame more than there are. The pass's last frame is shown instead.
-    if (pass.progress == 0) numFollowing = 0;
-    curr_frame_ = lastShown + numFollowing;
+    // At the exact beginning, all frames would follow. The pass's last frame is shown then.
+    curr_frame_ = lastShown + numFollowing % numShown;
   } else {
     const int numPassed = static_cast<int>(numShown * pass.progress);
     curr_frame_ = std::min(numPassed, numShown - 1);  // at the end, all frames have passed

@@ -28,7 +28,7 @@ class EndlessPlaybackState {
   // `playtype` is a Playback::Type.
   void start(double starttime, unsigned playtype = Playback::NORMAL, double playspeed = 1);
   void stop();
-  void pause(bool paused);
+  void pause(bool paused);  // with false, the animation plays, even if it was stopped and not paused
   void adjustSpeed(double speed, std::optional<double> now = {});  // changes the speed without a jump
   // Jumps to where the animation would be if it had always been played at this speed.
   void jumpToSpeed(double speed) { play_speed = speed; }
@@ -42,9 +42,12 @@ class EndlessPlaybackState {
   unsigned play_type = Playback::NORMAL;
 
  private:
+  double ownTime(double now) const;
+
   double start_time = 0, play_speed = 1;
   // Pauses stop the animation's own clock. It is behind the game clock by the length of all earlier pauses.
-  double pause_time = 0, ownTimeAtPause_ = 0;
+  double pause_time = 0;
+  double ownTimeAtPause_ = 0;  // only used while the animation is paused
   PlaybackStatus status_ = PlaybackStatus::STOPPED;
 };
 
