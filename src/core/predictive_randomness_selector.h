@@ -12,31 +12,30 @@ namespace core {
 
 class PredictiveRandomnessSelector {
  public:
-  using Chances = std::vector<std::uint32_t>;
+  using Chances = std::vector<std::uint32_t>;  // the weight of each option
 
-  // `chanceBase` contains the weight of each option; one with weight 0 is never chosen. `chanceOverload`
-  // contains additional weights. If the sum for any option reaches 100, only such options are chosen. Each
-  // roll adds `overloadIncrement` to all additional weights, and resets that of the chosen option to 0. The
-  // caller owns this table, which has to outlive the selector.
+  // Weights that grow until their option is chosen: each roll adds `increment` to all of them, and resets
+  // that of the chosen option to 0. They belong to the caller, who can store them between rolls.
+  struct Overload {
+    std::span<std::uint32_t> chances;
+    std::uint32_t increment;
+  };
+
+  // An option whose weight in `chanceBase` is 0 is never chosen. The others also have the weight that the
+  // overloads add. As soon as the sum for any option reaches 100, only such options are chosen.
   explicit PredictiveRandomnessSelector(Chances chanceBase, std::uint32_t seed = ~0u,
-                                        std::span<std::uint32_t> chanceOverload = {},
-                                        std::uint32_t overloadIncrement = 0);
+                                        Overload overload = {});  // applies to all rolls
 
-  // Chooses an option and returns its index. `extraChance` is a second table of additional weights that
-  // works like `chanceOverload`.
-  std::uint32_t roll() { return roll(rng_, {}, 0); }
-  std::uint32_t roll(runtime::PRNG& rng, std::span<std::uint32_t> extraChance,
-                     std::uint32_t extraChanceIncrement);
+  // These choose an option and return its index.
+  std::uint32_t roll() { return roll(rng_, {}); }
+  std::uint32_t roll(runtime::PRNG& rng, Overload extra);  // `extra` only applies to this roll
 
  private:
-  std::uint32_t choose(runtime::PRNG& rng, std::span<const std::uint32_t> extraChance);
-  std::uint64_t weightOf(std::uint32_t option, std::span<const std::uint32_t> extraChance) const;
+  std::uint32_t choose(runtime::PRNG& rng, Overload extra) const;
+  std::uint64_t weightOf(std::uint32_t option, Overload extra) const;
 
-  const Chances chance_base_;
-  const std::span<std::uint32_t> chance_overload_;
-  const std::uint32_t overload_increment_;
-  // Buffers for `choose`: cumulative weights, and the options whose sum has reached 100
-  Chances cumulativeWeights_, certainOptions_;
+  const Chances chanceBase_;
+  const Overload overload_;
   runtime::PRNG rng_;
 };
 

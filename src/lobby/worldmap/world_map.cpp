@@ -170,7 +170,7 @@ Cell::Encounter WorldMap::drawEncounter(const Tile& tile) {
   // The longer a result hasn't occurred, the likelier it becomes. `extra_chances_` keeps count of that.
   constexpr std::uint32_t extra_chance_increment = 15;
   core::PredictiveRandomnessSelector selector({tile.chances.begin(), tile.chances.end()});
-  const std::uint32_t drawn = selector.roll(*encounter_rng_, extra_chances_, extra_chance_increment);
+  const std::uint32_t drawn = selector.roll(*encounter_rng_, {extra_chances_, extra_chance_increment});
   return results[drawn];
 }
 
