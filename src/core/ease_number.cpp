@@ -38,7 +38,7 @@ void EaseNumber::setTarget(double target) {
   constexpr double shortestDuration = 1e-6;  // seconds
   if (duration_ < shortestDuration) return setInstant(target);
 
-  // If the old motion was over (a share of 1 or more), so is the new one, and the number is at its target.
+  // If the old motion's time was over, but its last value hasn't been read, the new motion is over, too.
   startTime_ = clock_->now() - passedShare * duration_;
 }
 

@@ -1,4 +1,5 @@
-// A number that moves towards its target at a given speed. It is computed when it is read.
+// A number that moves towards its target at a given speed. It is computed when it is read, and a motion ends
+// when its last value has been read.
 #pragma once
 
 #include <optional>
@@ -14,10 +15,11 @@ class EaseNumber {
   EaseNumber(const GameClock& clock, double value, double unitsPerSecond,
              easing::Curve curve = easing::cubic_out);
 
-  double value();
+  double value();               // the number now
   void setValue(double value);  // jumps to the value, then continues to the target
   double target() const { return target_; }
-  // Changes the target. A running motion continues from the same point of its curve.
+  // Changes the target. If the number is moving, it keeps its share of the motion's time: halfway to the old
+  // target, it continues halfway to the new one.
   void setTarget(double target);
   void setInstant(double value);  // jumps to the value and stays there
   // Whether the last call of `value` returned the target
