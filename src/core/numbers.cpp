@@ -1,10 +1,8 @@
 #include "core/numbers.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <numbers>
-#include <string>
 
 #include "runtime/log.h"
 
@@ -72,29 +70,6 @@ std::int32_t snap_up(std::int32_t value, std::int32_t threshold) {
   const std::int64_t raised = std::int64_t{value} + threshold - 1;  // so that rounding down rounds `value` up
   const std::int64_t multiple = raised / threshold;
   return static_cast<std::int32_t>(multiple * threshold);
-}
-
-bool is_int(std::string_view text) {
-  std::int32_t value = 0;
-  const auto parsed = std::from_chars(text.data(), text.data() + text.size(), value);
-  const bool beginsWithNumber = parsed.ec == std::errc();
-  // Other spellings, such as "012", and texts that continue after the number differ from the plain number.
-  return beginsWithNumber && std::to_string(value) == text;
-}
-
-double PixelsToCentimeters(double pixels, double dpi) { return pixels * 2.54 / dpi; }
-double CentimetersToPixels(double centimeters, double dpi) { return centimeters / (2.54 / dpi); }
-
-double EvalGlobalScaleFactor(double stageHeight, double dpi) {
-  // Dialogs are designed for a stage of 720 pixels. With this scale, they take up the same part of any stage.
-  const double sameShare = stageHeight / 720;
-
-  // On a physically tall screen, this would be larger than necessary. The taller it is, the smaller is this
-  // scale, which is 1 for a screen of 38.1 cm.
-  const double screenHeight = PixelsToCentimeters(stageHeight, dpi);
-  const double forTallScreens = 38.1 / screenHeight;
-  const double smallest = sameShare / 2;
-  return std::clamp(forTallScreens, smallest, sameShare);
 }
 
 }  // namespace core

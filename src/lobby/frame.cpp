@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/numbers.h"
+#include "core/screen_lengths.h"
 #include "gui/developer_console.h"
 #include "lobby/back_key.h"
 #include "lobby/battles/battle_host.h"

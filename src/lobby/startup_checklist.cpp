@@ -3,7 +3,7 @@
 #include <nlohmann/json.hpp>
 #include <utility>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "lobby/battles/duels.h"
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"

@@ -5,7 +5,7 @@
 #include <cctype>
 #include <nlohmann/json.hpp>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/user_keys.h"
 #include "platform/login_platform.h"

@@ -6,7 +6,7 @@
 #include <nlohmann/json.hpp>
 #include <optional>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/login_keys.h"
 #include "server/player.h"

@@ -1,6 +1,6 @@
 #include "server/client_log.h"
 
-#include "core/formats.h"
+#include "core/durations.h"
 
 namespace server {
 

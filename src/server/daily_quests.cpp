@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "lobby/rules/daily_quest.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/login_keys.h"

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/user_keys.h"
 #include "runtime/lists.h"

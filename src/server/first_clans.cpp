@@ -3,7 +3,7 @@
 #include <map>
 #include <nlohmann/json.hpp>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
 #include "runtime/text.h"

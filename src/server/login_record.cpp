@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "lobby/rules/building_kinds.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/login_keys.h"

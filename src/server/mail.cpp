@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/user_keys.h"
 #include "server/game.h"

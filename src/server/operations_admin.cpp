@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/resources.h"

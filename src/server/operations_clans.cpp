@@ -5,6 +5,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "core/durations.h"
 #include "core/formats.h"
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/clan_record.h"

@@ -4,6 +4,7 @@
 #include <limits>
 #include <nlohmann/json.hpp>
 
+#include "core/durations.h"
 #include "core/formats.h"
 #include "lobby/rules/achievements_set.h"
 #include "lobby/rules/enums.h"

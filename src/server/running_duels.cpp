@@ -4,7 +4,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "server/game.h"
 
 using runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText, runtime::toUnsigned;

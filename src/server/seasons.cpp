@@ -4,7 +4,7 @@
 #include <chrono>
 #include <cmath>
 
-#include "core/formats.h"
+#include "core/durations.h"
 
 namespace server {
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "lobby/rules/user_keys.h"
 #include "platform/inapp_purchase.h"
 #include "server/player.h"

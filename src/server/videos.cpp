@@ -2,7 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "runtime/lists.h"
 #include "server/player.h"
 #include "server/rules.h"

@@ -8,6 +8,7 @@
 #include <nlohmann/json.hpp>
 
 #include "core/dates.h"
+#include "core/durations.h"
 #include "runtime/compression.h"
 #include "runtime/encodings.h"
 #include "runtime/log.h"

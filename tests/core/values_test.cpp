@@ -5,11 +5,13 @@
 #include "core/cell.h"
 #include "core/color_matrix.h"
 #include "core/colors.h"
+#include "core/formats.h"
 #include "core/hex.h"
 #include "core/ids.h"
 #include "core/language.h"
 #include "core/numbers.h"
 #include "core/predictive_randomness_selector.h"
+#include "core/screen_lengths.h"
 #include "core/vector3.h"
 #include "runtime/log.h"
 
@@ -175,7 +177,7 @@ TEST(PredictiveRandomnessSelector, rollIncreasesTheExtraWeightsOfTheOtherOptions
   constexpr std::uint32_t increment = 15, surplus = 7;  // the surplus weight belongs to no option
   std::vector<std::uint32_t> extra{0, 500, 0, surplus};
   runtime::PRNG rng(1);
-  EXPECT_EQ(selector.roll(rng, extra, increment), 2u)
+  EXPECT_EQ(selector.roll(rng, {extra, increment}), 2u)
       << "with this seed, the random number is 97, and the third option has the numbers 60 to 99";
   EXPECT_THAT(extra, ElementsAre(0 + increment, 500 + increment, /*drawn*/ 0, surplus));
 }
@@ -187,7 +189,7 @@ TEST(PredictiveRandomnessSelector, optionWhoseWeightReaches100IsCertain) {
   runtime::PRNG rng(1);
   for (int i = 0; i < 20; ++i) {
     std::vector<std::uint32_t> extra{0, 0, 100 - 40};  // `roll` resets the drawn option's weight
-    EXPECT_EQ(selector.roll(rng, extra, /*extra_chance_increment=*/0), 2u);
+    EXPECT_EQ(selector.roll(rng, {extra, /*increment=*/0}), 2u);
   }
 }
 
@@ -196,7 +198,7 @@ TEST(PredictiveRandomnessSelector, oneOfSeveralCertainOptionsIsDrawn) {
   constexpr std::uint32_t increment = 15;
   std::vector<std::uint32_t> extra{100 - 60, 0, 100 - 40};  // the first and the third option reach 100
   runtime::PRNG rng(1);
-  EXPECT_EQ(selector.roll(rng, extra, increment), 2u) << "with this seed, the last one of both is drawn";
+  EXPECT_EQ(selector.roll(rng, {extra, increment}), 2u) << "with this seed, the last one of both is drawn";
   EXPECT_THAT(extra, ElementsAre(100 - 60 + increment, 0 + increment, /*drawn*/ 0));
 }
 
@@ -204,7 +206,7 @@ TEST(PredictiveRandomnessSelector, rollFailsWithoutPossibleOptionsOrWithTooFewWe
   PredictiveRandomnessSelector threeOptions({60, 0, 40});
   std::vector<std::uint32_t> twoWeights{0, 0};
   runtime::PRNG rng(1);
-  EXPECT_THROW(threeOptions.roll(rng, twoWeights, /*extra_chance_increment=*/1), runtime::AssertionError);
+  EXPECT_THROW(threeOptions.roll(rng, {twoWeights, /*increment=*/1}), runtime::AssertionError);
 
   PredictiveRandomnessSelector withoutPossibleOptions({0, 0});
   EXPECT_THROW(withoutPossibleOptions.roll(), runtime::AssertionError);
@@ -215,7 +217,7 @@ TEST(PredictiveRandomnessSelector, rollFailsWithoutPossibleOptionsOrWithTooFewWe
 // with a smaller sum are ignored.
 TEST(PredictiveRandomnessSelector, overloadMakesRareOptionsFrequent) {
   std::vector<std::uint32_t> overload{0, 0};
-  PredictiveRandomnessSelector selector({1, 99}, /*seed=*/1, overload, /*overload_increment=*/50);
+  PredictiveRandomnessSelector selector({1, 99}, /*seed=*/1, {overload, /*increment=*/50});
   constexpr std::uint32_t rareOption = 0;
   int timesRare = 0;
   for (int i = 0; i < 99; ++i) {
@@ -227,7 +229,8 @@ TEST(PredictiveRandomnessSelector, overloadMakesRareOptionsFrequent) {
   EXPECT_EQ(std::ranges::count(overload, 0u), 1)
       << "the last roll should have reset one weight in the caller's table";
 
-  EXPECT_THROW(PredictiveRandomnessSelector({1, 2, 3}, /*seed=*/1, overload), runtime::AssertionError)
+  EXPECT_THROW(PredictiveRandomnessSelector({1, 2, 3}, /*seed=*/1, {overload, /*increment=*/0}),
+               runtime::AssertionError)
       << "two overloads for three options";
 }
 

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "lobby/clans/clan_records.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_clan_info.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "core/durations.h"
 #include "core/fields.h"
-#include "core/formats.h"
 #include "lobby/data/game_session.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "bridge/lobby_connection.h"
+#include "core/durations.h"
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/data/duel_results.h"

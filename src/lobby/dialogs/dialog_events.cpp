@@ -3,7 +3,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "gui/gui.h"
 
 namespace lobby {

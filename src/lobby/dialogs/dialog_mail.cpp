@@ -1,7 +1,7 @@
 #include "lobby/dialogs/dialog_mail.h"
 
 #include "core/dates.h"
-#include "core/formats.h"
+#include "core/durations.h"
 #include "gui/gui.h"
 #include "gui/page_navigation_widget.h"
 #include "lobby/dialogs/avatars.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/durations.h"
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/dialogs/resource_icon.h"

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "core/durations.h"
 #include "core/formats.h"
 #include "lobby/data/clan.h"
 #include "lobby/data/game_session.h"

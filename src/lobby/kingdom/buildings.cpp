@@ -3,7 +3,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_building.h"
 #include "lobby/kingdom/home.h"

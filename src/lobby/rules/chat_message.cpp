@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
+#include "core/durations.h"
 #include "core/fields.h"
 #include "core/formats.h"
 #include "lobby/rules/enums.h"

@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 #include <vector>
 
+#include "core/durations.h"
 #include "core/formats.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/mailbox.h"

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "gui/gui.h"
 #include "lobby/data/game_session.h"
 

@@ -2,7 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "gui/gui.h"
 #include "gui/symbol.h"
 #include "gui/text_field.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "core/durations.h"
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "gui/page_navigation_widget.h"

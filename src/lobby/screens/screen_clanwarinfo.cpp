@@ -1,5 +1,6 @@
 #include "lobby/screens/screen_clanwarinfo.h"
 
+#include "core/durations.h"
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/screens/clan_war_slot.h"

@@ -1,6 +1,6 @@
 #include "lobby/screens/screen_clanwarlist.h"
 
-#include "core/numbers.h"
+#include "core/formats.h"
 #include "gui/gui.h"
 #include "gui/page_navigation_widget.h"
 #include "lobby/data/game_session.h"

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "core/durations.h"
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/dialogs/resource_icon.h"

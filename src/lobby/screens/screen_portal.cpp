@@ -1,6 +1,6 @@
 #include "lobby/screens/screen_portal.h"
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "gui/gui.h"
 #include "lobby/data/user.h"
 

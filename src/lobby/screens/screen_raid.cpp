@@ -1,5 +1,6 @@
 #include "lobby/screens/screen_raid.h"
 
+#include "core/durations.h"
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/data/game_session.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "gui/gui.h"
 
 namespace lobby {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "core/durations.h"
 #include "core/formats.h"
 #include "lobby/data/game_session.h"
 #include "lobby/rules/enums.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/numbers.h"
+#include "core/screen_lengths.h"
 
 namespace lobby {
 
