@@ -47,12 +47,19 @@ class CardReader {
   };
 
   Json parse(std::string_view text) {
-    // The JSON library drops duplicate keys, so they are detected during parsing.
-    std::set<std::string> knownKeys;
+    // The JSON library drops duplicate keys, so they are detected during parsing. The names of sections and
+    // cards must be unique in the whole file.
+    std::set<std::string> knownNames;
+    std::string section;
     const auto onParsed = [&](int depth, Json::parse_event_t event, const Json& value) {
-      const bool isKey = event == Json::parse_event_t::key;
-      if (isKey) reportDuplicate(value.get<std::string>(), depth, knownKeys);
-      return true;  // keeps what was parsed
+      constexpr int sectionDepth = 1, cardDepth = 2;
+      const bool isName = event == Json::parse_event_t::key && depth <= cardDepth;
+      if (!isName) return true;  // keeps what was parsed
+      const auto name = value.get<std::string>();
+      if (depth == sectionDepth) section = name;
+      const bool isDuplicate = !knownNames.insert(name).second;
+      if (isDuplicate) addFaultAt({section, depth == cardDepth ? name : ""}, "there twice");
+      return true;
     };
     try {
       return Json::parse(text, onParsed);
@@ -62,21 +69,6 @@ class CardReader {
       const std::size_t endOfCode = message.find(']') + 2;
       throw std::runtime_error(source_ + ": " + message.substr(endOfCode));
     }
-  }
-
-  // The names of sections and cards must be unique in the whole file. `depth` is 1 for sections, 2 for cards.
-  void reportDuplicate(const std::string& key, int depth, std::set<std::string>& knownKeys) {
-    if (depth > 2) return;
-    // `addFault` begins its line with the current section and card.
-    if (depth == 1) {
-      currentSection_ = key;
-    } else {
-      currentCard_ = key;
-    }
-    const bool isDuplicate = knownKeys.contains(key);
-    if (isDuplicate) addFault("there twice");
-    knownKeys.insert(key);
-    currentCard_.clear();
   }
 
   // Adds the section's cards to `cards`.
@@ -182,10 +174,15 @@ class CardReader {
     return pair;
   }
 
-  // Adds a line such as "cards.json: units, c_blue_sprite, limit: not a whole number from 0 to 5".
+  // Adds a fault of the card that is being read, or of its section.
   void addFault(const std::string& what, const std::string& field = "") {
+    addFaultAt({currentSection_, currentCard_, field}, what);
+  }
+
+  // Adds a line such as "cards.json: units, c_blue_sprite, limit: not a whole number from 0 to 5".
+  void addFaultAt(std::initializer_list<std::string> partsOfPlace, const std::string& what) {
     std::string place;  // such as "units, c_blue_sprite, limit"
-    for (const std::string& part : {currentSection_, currentCard_, field}) {
+    for (const std::string& part : partsOfPlace) {
       if (part.empty()) continue;
       if (!place.empty()) place += ", ";
       place += part;
@@ -198,9 +195,9 @@ class CardReader {
   }
 
   std::string source_;
-  std::string currentSection_;  // the section and the card that are being read, for messages
-  std::string currentCard_;
-  std::string faults_;  // a line for each
+  std::string currentSection_;
+  std::string currentCard_;  // empty between the cards
+  std::string faults_;       // a line for each
 };
 
 }  // namespace
