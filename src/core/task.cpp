@@ -30,11 +30,14 @@ void Task::run(Entry& entry) {
   const bool isProcess = entry.kind == Kind::process;
   double progress = 0;
   if (isProcess) progress = clock_.progress(entry.start, entry.duration);
-  const Answer answer = entry.job(progress);
+  const Job::Answer answer = entry.job(progress);
 
-  // A job that returns nothing continues until its duration is over.
-  const bool isComplete = isProcess && progress == 1;
-  const bool continues = answer.value_or(!isComplete);
+  bool continues = true;
+  if (answer.has_value()) {
+    continues = *answer;  // the job decides itself
+  } else if (isProcess) {
+    continues = progress != 1;
+  }
   if (!continues) entry.state = Entry::stopped;
 }
 

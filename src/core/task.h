@@ -16,13 +16,42 @@
 
 namespace core {
 
+// A function that is called by a `Task`. It may have a parameter for the progress of a process, from 0 to 1,
+// and may return a bool.
+class Job {
+ public:
+  using Answer = std::optional<bool>;  // not set if the function returns nothing
+
+  template <class Call>
+  requires(!std::is_same_v<std::remove_cvref_t<Call>, Job>) Job(Call call)
+      : call_([call = std::move(call)](double progress) mutable -> Answer {
+          if constexpr (std::is_invocable_v<Call&, double>) {
+            return answerOf([&] { return call(progress); });
+          } else {
+            return answerOf(call);
+          }
+        }) {}
+  Answer operator()(double progress) const { return call_(progress); }
+
+ private:
+  // Calls the function, and returns its value if it has one.
+  template <class Call>
+  static Answer answerOf(Call&& call) {
+    constexpr bool returnsNothing = std::is_void_v<decltype(call())>;
+    if constexpr (returnsNothing) {
+      call();
+      return {};
+    } else {
+      return call();
+    }
+  }
+
+  std::function<Answer(double)> call_;
+};
+
+// Keeps all jobs, and calls those that are due.
 class Task {
  public:
-  // A job is any function that returns nothing or a bool. The job of a process may take its progress, from 0
-  // to 1. `Answer` is the returned value, or not set if the function returns nothing.
-  using Answer = std::optional<bool>;
-  class Job;
-
   Task(const GameClock& clock, runtime::Errors& errors) : clock_(clock), errors_(errors) {}
 
   // Calls the job immediately, and after the delay once in each frame, until it returns false.
@@ -48,35 +77,6 @@ class Task {
 
   void executeAll();  // called by the frame loop; calls all jobs that are due
   void discardAll();
-
-  class Job {
-   public:
-    // Accepts any function, with or without a parameter for the progress.
-    template <class Call>
-    requires(!std::is_same_v<std::remove_cvref_t<Call>, Job>) Job(Call call)
-        : call_([call = std::move(call)](double progress) mutable -> Answer {
-            if constexpr (std::is_invocable_v<Call&, double>) {
-              return answerOf([&] { return call(progress); });
-            } else {
-              return answerOf(call);
-            }
-          }) {}
-    Answer operator()(double progress) const { return call_(progress); }
-
-   private:
-    // Calls the function, and returns its value if it has one.
-    template <class Call>
-    static Answer answerOf(Call&& call) {
-      constexpr bool returnsNothing = std::is_void_v<decltype(call())>;
-      if constexpr (returnsNothing) {
-        call();
-        return {};
-      } else {
-        return call();
-      }
-    }
-    std::function<Answer(double)> call_;
-  };
 
  private:
   struct Entry;
