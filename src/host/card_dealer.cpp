@@ -6,12 +6,13 @@
 #include "bridge/battle_kinds.h"
 #include "bridge/tiered_cards.h"
 #include "runtime/lists.h"
+#include "runtime/log.h"
 
 namespace host {
 
 namespace {
 
-using Cards = std::vector<std::string>;  // ids
+using Cards = CardDealer::Cards;
 
 constexpr int handSize = 6;
 
@@ -25,22 +26,6 @@ const Cards deckSupports = {"d_red_flame",      "d_blue_icespear", "d_green_spik
                             "d_red_fireball",   "d_green_vines",   "w_red_cleaver",  "w_blue_staff",
                             "w_green_arbalest", "w_yellow_claws",  "w_red_hatchet",  "w_blue_unicorn"};
 const Cards deckSpecials = {"sp_red_smash", "sp_green_toxin", "sp_blue_clone"};
-
-// A replay of three moves. Their fields are: turn, player, event, card, its place in the hand, cell.
-runtime::RecordPtr shortReplay() {
-  return runtime::share(
-      {{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {3, 3}}, {"r", {100, 100}}}},
-       {"p1_init_hand", "c_red_knight,c_blue_titan"},
-       {"p2_init_hand", "c_green_harpy"},
-       {"p1_init_skills", ""},
-       {"p2_init_skills", ""},
-       {"creation", 0},
-       {"initial_seed", 7},
-       {"map", "l1_morv_5x5"},
-       {"first_turn", 0},
-       {"result", "P1_VICTORY"},
-       {"log", "1,0,turn,c_red_knight,0,3;2,1,turn,c_green_harpy,0,4;3,0,turn,c_blue_titan,0,5"}});
-}
 
 void addAll(bridge::CardCounts& deck, const Cards& cards, int copies = 1) {
   for (const std::string& id : cards) bridge::add(deck, id, copies);
@@ -73,20 +58,13 @@ Cards baseUnits() {
 
 }  // namespace
 
-int randomBetween(runtime::Random& random, int least, int most) {
-  const int numPossibilities = most - least + 1;
-  const double share = random.next();  // from 0 to 1, but never 1
-  return least + static_cast<int>(share * numPossibilities);
-}
-
-// Chooses cards that suit the rules of the session's mode.
 void CardDealer::deal(bridge::Session& session) {
   switch (bridge::battleWithMode(session.gameMode)->kind) {
     using enum bridge::BattleKind;
+    case TUTORIAL:
+      return;
     case MULTIPLAYERPVP:
       return prepareDuel(session);
-    case TUTORIAL:
-      break;  // the tutorial has its own cards
     case RAID:
       return prepareRaid(session);
     case TITAN:
@@ -96,12 +74,11 @@ void CardDealer::deal(bridge::Session& session) {
     case POWER:
       return preparePower(session);
     case REPLAY:
-      session.replayContent = shortReplay();
-      break;
+      return prepareReplay(session);
     case DUNGEON:
       return prepareDungeon(session);
     default:
-      preparePractice(session);
+      return preparePractice(session);
   }
 }
 
@@ -136,16 +113,14 @@ CardDealer::Cards CardDealer::randomCards(
 
 // Gives both sides the same deck, which is random and new for each duel.
 void CardDealer::prepareDuel(bridge::Session& session) {
-  const auto upToLimit = [this](const bridge::CardEntry& card) {
-    return randomBetween(random_, 0, card.limit);
-  };
-  const auto oneToThree = [this](const bridge::CardEntry&) { return randomBetween(random_, 1, 3); };
+  const auto upToLimit = [this](const bridge::CardEntry& card) { return randomBetween(0, card.limit); };
+  const auto oneToThree = [this](const bridge::CardEntry&) { return randomBetween(1, 3); };
   const bridge::CardDatabase& all = *session.cardDatabase;
-  const int minSpells = 12 - randomBetween(random_, 0, 6);  // 6 to 12
+  const int minSpells = 12 - randomBetween(0, 6);  // 6 to 12
   const Cards units = randomCards(all.units, /*minCopies=*/20, upToLimit);
   const Cards spells = randomCards(all.spells, minSpells, upToLimit);
   // Weapons and special cards are usually rarer than spells.
-  const int minWeapons = minSpells - randomBetween(random_, 0, minSpells - 1);  // 1 to `minSpells`
+  const int minWeapons = minSpells - randomBetween(0, minSpells - 1);  // 1 to `minSpells`
   const Cards weapons = randomCards(all.weapons, minWeapons, upToLimit);
   const int minSpecials = minWeapons;
   const Cards specials = randomCards(all.specials, minSpecials, oneToThree);
@@ -177,7 +152,7 @@ void CardDealer::prepareTitan(bridge::Session& session) {
   addAll(session.enemy_cards, units, /*copies=*/2);
   const int last = static_cast<int>(units.size()) - 1;
   for (int i = 0; i < handSize; ++i) {
-    const int unitIndex = randomBetween(random_, 0, last);
+    const int unitIndex = randomBetween(0, last);
     session.enemy_hand.push_back(units[unitIndex]);
   }
 }
@@ -210,7 +185,8 @@ static void addEnemyUnit(bridge::Session& session, const std::string& id, int ex
   }
 }
 
-// The player has the usual deck. The opponent has five upgraded units of each tier, except for the first.
+// The player has the units and special cards of the usual deck. The opponent has five upgraded units of each
+// tier, except for the first.
 void CardDealer::preparePower(bridge::Session& session) {
   addAll(session.my_cards, deckUnits);
   addAll(session.my_cards, deckSpecials);
@@ -226,16 +202,32 @@ void CardDealer::preparePower(bridge::Session& session) {
     Cards units = unitsOf(tier, /*fusionCounts=*/{0, 1, 2});  // all units of the tier
     for (int i = 0; i < 5; ++i) {
       const std::string id = takeRandom(units);
-      const int extraValue = randomBetween(random_, least, most);
+      const int extraValue = randomBetween(least, most);
       addEnemyUnit(session, id, extraValue);
     }
   }
 }
 
+// The replay has three moves. Their fields are: turn, player, event, card, its place in the hand, cell.
+void CardDealer::prepareReplay(bridge::Session& session) {
+  session.replayContent = runtime::share(
+      {{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {3, 3}}, {"r", {100, 100}}}},
+       {"p1_init_hand", "c_red_knight,c_blue_titan"},
+       {"p2_init_hand", "c_green_harpy"},
+       {"p1_init_skills", ""},
+       {"p2_init_skills", ""},
+       {"creation", 0},
+       {"initial_seed", 7},
+       {"map", "l1_morv_5x5"},
+       {"first_turn", 0},
+       {"result", "P1_VICTORY"},
+       {"log", "1,0,turn,c_red_knight,0,3;2,1,turn,c_green_harpy,0,4;3,0,turn,c_blue_titan,0,5"}});
+}
+
 // The boss is any unit that is made by two fusions.
 void CardDealer::prepareDungeon(bridge::Session& session) {
   constexpr int noRoom = -1;  // for the chest, which this dungeon doesn't have
-  const int tierOfBoss = randomBetween(random_, 0, numTiers - 1);
+  const int tierOfBoss = randomBetween(0, numTiers - 1);
   Cards bosses = unitsOf(tierOfBoss, /*fusionCounts=*/{2});
   session.dungeonConfig = runtime::share({{"boss", takeRandom(bosses)},
                                           {"boss_encounter_room", 4},
@@ -254,7 +246,7 @@ void CardDealer::prepareDungeon(bridge::Session& session) {
 // twice if its list contains it twice.
 CardDealer::Cards CardDealer::openingHand(Cards units, Cards supports) {
   Cards hand;
-  const std::size_t numUnits = randomBetween(random_, 3, 4);
+  const std::size_t numUnits = randomBetween(3, 4);
   while (hand.size() < numUnits) hand.push_back(takeRandom(units));
   while (hand.size() < handSize) hand.push_back(takeRandom(supports));
   return hand;
@@ -277,6 +269,7 @@ CardDealer::Cards CardDealer::raidHand(const bridge::CardDatabase& cards) {
 
 // Removes the unit with the highest value at this corner from the list, and returns its id.
 static std::string takeBest(std::vector<bridge::UnitEntry>& units, int corner) {
+  ASSERT(!units.empty());
   const auto isWorse = [corner](const bridge::UnitEntry& one, const bridge::UnitEntry& other) {
     return one.corners[corner] < other.corners[corner];
   };
@@ -290,7 +283,7 @@ static std::string takeBest(std::vector<bridge::UnitEntry>& units, int corner) {
 CardDealer::Cards CardDealer::takeThreeBest(std::vector<bridge::UnitEntry>& units, int corner,
                                             int oppositeCorner) {
   const std::string first = takeBest(units, corner);
-  const bool isCornerAgain = randomBetween(random_, 0, 1) == 0;
+  const bool isCornerAgain = randomBetween(0, 1) == 0;
   const std::string second = takeBest(units, isCornerAgain ? corner : oppositeCorner);
   const std::string third = takeBest(units, oppositeCorner);
   return {first, second, third};
@@ -298,11 +291,18 @@ CardDealer::Cards CardDealer::takeThreeBest(std::vector<bridge::UnitEntry>& unit
 
 template <class Card>
 Card CardDealer::takeRandom(std::vector<Card>& from) {
+  ASSERT(!from.empty());
   const int last = static_cast<int>(from.size()) - 1;
-  const auto position = from.begin() + randomBetween(random_, 0, last);
+  const auto position = from.begin() + randomBetween(0, last);
   Card card = *position;
   from.erase(position);
   return card;
+}
+
+int CardDealer::randomBetween(int least, int most) {
+  const int numPossibilities = most - least + 1;
+  const double share = random_.next();  // from 0 to 1, but never 1
+  return least + static_cast<int>(share * numPossibilities);
 }
 
 }  // namespace host

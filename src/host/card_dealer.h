@@ -10,24 +10,24 @@
 
 namespace host {
 
-int randomBetween(runtime::Random& random, int least, int most);  // both limits are possible
-
 class CardDealer {
  public:
   explicit CardDealer(runtime::Random& random) : random_(random) {}
 
   // Sets the decks and hands of both sides, so that they suit the rules of the session's mode. Replays and
-  // dungeons have no decks, but a record that contains their cards.
+  // dungeons have no decks, but a record that contains their cards. The tutorial has its own cards.
   void deal(bridge::Session& session);
 
+  using Cards = std::vector<std::string>;  // ids
+
  private:
-  using Cards = std::vector<std::string>;
   void preparePractice(bridge::Session& session);
   void prepareDuel(bridge::Session& session);
   void prepareRaid(bridge::Session& session);
   void prepareTitan(bridge::Session& session);
   void prepareMortal(bridge::Session& session);
   void preparePower(bridge::Session& session);
+  void prepareReplay(bridge::Session& session);
   void prepareDungeon(bridge::Session& session);
 
   template <class Entry>
@@ -38,6 +38,7 @@ class CardDealer {
   Cards takeThreeBest(std::vector<bridge::UnitEntry>& units, int corner, int oppositeCorner);
   template <class Card>
   Card takeRandom(std::vector<Card>& from);  // removes a random card from the list and returns it
+  int randomBetween(int least, int most);    // both limits are possible
 
   runtime::Random& random_;
 };

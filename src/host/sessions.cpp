@@ -1,5 +1,6 @@
 #include "host/sessions.h"
 
+#include <array>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
@@ -19,6 +20,9 @@ void loadPictures(runtime::Application& application, bridge::Session& session) {
     auto& pictures = isCard ? session.cardImages : session.gameplayImages;
     try {
       pictures[name] = runtime::Picture::load(entry.path());
+      // The wreck of the unit "c_red_mekka" isn't a card, although its picture is named like one.
+      const bool isWreck = name == "c_red_mekka_hulk";
+      if (isWreck) session.gameplayImages[name] = pictures[name];
     } catch (const std::runtime_error& error) {
       application.log.write(error.what());
     }
@@ -53,8 +57,6 @@ bridge::Session loadFiles(runtime::Application& application,
   session.cardDatabase = cards;
   loadPictures(application, session);
   addMissingPictures(application, session);
-  // The wreck of the unit "c_red_mekka" isn't a card, although its picture is named like one.
-  session.gameplayImages["c_red_mekka_hulk"] = session.cardImages["c_red_mekka_hulk"];
 
   for (const auto& entry : std::filesystem::directory_iterator(application.files.path("assets/sounds"))) {
     const std::string name = entry.path().stem();  // such as "card_fly"
@@ -85,31 +87,37 @@ static void nameSides(const bridge::BattleRow& kind, bridge::Session& session) {
   session.enemy_rating = kind.computer.rating;
 }
 
+// Returns the row with all values that it leaves open. In the lobby, they depend on the player's battle.
+static bridge::BattleRow completed(bridge::BattleRow kind, runtime::Random& random) {
+  const auto isOpen = [](std::string_view text) { return text.empty(); };
+  if (isOpen(kind.map)) kind.map = "l1_morv_5x5";
+  if (isOpen(kind.setting)) {
+    constexpr std::array elements{"air", "earth", "fire", "water"};
+    const auto index = static_cast<std::size_t>(random.next() * elements.size());
+    kind.setting = elements[index];
+  }
+  if (kind.turnTimeout == 0) kind.turnTimeout = 120;
+  if (kind.health == 0) kind.health = 4;
+  return kind;
+}
+
 bridge::Session Sessions::make(const std::string& name) {
-  const bridge::BattleRow* kind = bridge::battleNamed(name);
-  if (!kind) throw std::runtime_error("unknown kind of battle: \"" + name + "\"");
+  const bridge::BattleRow* row = bridge::battleNamed(name);
+  if (!row) throw std::runtime_error("unknown kind of battle: \"" + name + "\"");
+  const bridge::BattleRow kind = completed(*row, application_.random);
 
   bridge::Session session = sessionTemplate_;
-  session.gameMode = kind->mode;
-  session.duelBotMode = kind->duelBotMode;
-  session.map_filename = kind->map;
-  session.map_setting = kind->setting;
-  session.turn_timeout = kind->turnTimeout;
-  session.my_hp = kind->health;
-
-  // Values that the kind of battle leaves open are "" or 0.
-  if (session.map_filename.empty()) session.map_filename = "l1_morv_5x5";
-  if (session.map_setting.empty()) {
-    constexpr const char* elements[] = {"air", "earth", "fire", "water"};
-    session.map_setting = elements[randomBetween(application_.random, 0, 3)];
-  }
-  if (session.turn_timeout == 0) session.turn_timeout = 120;
-  if (session.my_hp == 0) session.my_hp = 4;
-  session.enemy_hp = session.my_hp;
-  session.initial_seed = randomBetween(application_.random, 0, 9999999);
+  session.gameMode = kind.mode;
+  session.duelBotMode = kind.duelBotMode;
+  session.map_filename = kind.map;
+  session.map_setting = kind.setting;
+  session.turn_timeout = kind.turnTimeout;
+  session.my_hp = session.enemy_hp = kind.health;
   session.first_turn_is_mine = true;
+  constexpr double numSeeds = 10'000'000;
+  session.initial_seed = static_cast<std::uint32_t>(application_.random.next() * numSeeds);
 
-  nameSides(*kind, session);
+  nameSides(kind, session);
   CardDealer(application_.random).deal(session);
   return session;
 }

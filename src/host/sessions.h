@@ -21,7 +21,8 @@ class Sessions {
   // The session that the lobby would create for this kind of battle. Throws std::runtime_error if there is no
   // such kind.
   bridge::Session make(const std::string& name = "practice");  // such as "pvp", see bridge::battles
-  void drawPlayers(bridge::Session& session);  // draws name plates and avatars; the names must be set before
+  // Draws the name plates and avatars of both sides. In a replay, the names become those of its players.
+  void drawPlayers(bridge::Session& session);
 
  private:
   runtime::Application& application_;
