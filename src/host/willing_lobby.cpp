@@ -6,22 +6,22 @@
 
 namespace host {
 
-// Stands in for the real lobby. Prints the battle's commands for developers who start a battle without it.
-WillingLobby::WillingLobby(runtime::Application& application)
-    : delayedCalls_(application.timers), guide_(application.timers) {
-  commandReceived = [](const std::string& command, const runtime::Record& arguments) {
-    if (command == "loading.resource_loaded") return;  // not printed, since it is sent for each of 400 files
+// Prints a command with its arguments, such as "multiplayerpvp.chat 3".
+static void printCommand(const std::string& command, const runtime::Record& arguments) {
+  if (command == "loading.resource_loaded") return;  // sent for each of 400 files
 
-    std::string line = command;  // such as "multiplayerpvp.chat 3"
-    for (const runtime::Record& argument : arguments) {
-      std::string text = argument.is_string() ? argument.get<std::string>() : argument.dump();
-      if (text.empty()) text = "-";
-      line += " " + text;
-    }
-    std::printf("%s\n", line.c_str());
-    std::fflush(stdout);
-  };
+  std::string line = command;
+  for (const runtime::Record& argument : arguments) {
+    std::string text = argument.is_string() ? argument.get<std::string>() : argument.dump();
+    if (text.empty()) text = "-";
+    line += " " + text;
+  }
+  std::printf("%s\n", line.c_str());
+  std::fflush(stdout);
 }
+
+WillingLobby::WillingLobby(runtime::Application& application)
+    : commandReceived(printCommand), delayedCalls_(application.timers), guide_(application.timers) {}
 
 static runtime::Record contentOrNull(const runtime::RecordPtr& record) {
   if (!record) return nullptr;
@@ -40,8 +40,6 @@ void WillingLobby::acknowledge(AnswerCallback answer) {
   delayedCalls_.inNextTurn(acceptCommand);
 }
 
-void WillingLobby::push(const bridge::Event& event) { events_(event); }
-
 void WillingLobby::cancelDelayedCalls() {
   delayedCalls_.clear();
   guide_.stop();
@@ -59,15 +57,19 @@ void WillingLobby::LoadingProcess_OnStart(unsigned resources) {
   cancelDelayedCalls();  // those of the previous battle
   report("loading.start", resources);
 }
+
 void WillingLobby::LoadingProcess_OnResourceLoaded() { report("loading.resource_loaded"); }
+
 void WillingLobby::LoadingProcess_OnFinish(EventCallback events) {
   events_ = std::move(events);
   report("loading.finish");
 }
+
 bool WillingLobby::enemyBootstrapAlreadyFinished() {
   report("check.enemy_bootstrap");
   return true;
 }
+
 void WillingLobby::MultiplayerPvPSession_BootstrapFinished() { report("bootstrap.finished"); }
 
 // A duel against a player
@@ -78,10 +80,12 @@ void WillingLobby::MultiplayerPvPSession_MyMove(const Move& move, AnswerCallback
          move.enemyHealth, move.turnIsOver, move.drawnCardID, contentOrNull(move.extra));
   acknowledge(std::move(answer));
 }
+
 void WillingLobby::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, AnswerCallback answer) {
   report("multiplayerpvp.pass", pass.turn, pass.turnIsOver, pass.cardID, pass.cardIndex, pass.drawnCardID);
   acknowledge(std::move(answer));
 }
+
 void WillingLobby::MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer) {
   report("multiplayerpvp.skip_turn");
   acknowledge(std::move(answer));
@@ -108,8 +112,11 @@ void WillingLobby::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, un
 void WillingLobby::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() {
   report("multiplayerpvp.anim_done");
 }
+
 void WillingLobby::MultiplayerPvPSession_Chat(int emote) { report("multiplayerpvp.chat", emote); }
+
 void WillingLobby::MultiplayerPvPSession_Retreat() { report("multiplayerpvp.retreat"); }
+
 void WillingLobby::MultiplayerPvPSession_OnFinish() {
   report("multiplayerpvp.finish");
   closeBattle();
@@ -121,6 +128,7 @@ void WillingLobby::LocalSession_Finish(bool won, runtime::RecordPtr extra) {
   report("localsession.finish", won, contentOrNull(extra));
   closeBattle();
 }
+
 void WillingLobby::LocalSession_Retreat(runtime::RecordPtr extra) {
   report("localsession.retreat", contentOrNull(extra));
   closeBattle();
@@ -148,16 +156,20 @@ void WillingLobby::Tutorial_NotifyLobbyThatActionIsComplete() {
 
 // Sound switch and console
 
-bool WillingLobby::sound_on() { return soundOn_; }  // not reported, because the tutorial asks in every frame
+// Not reported, because the tutorial asks in every frame.
+bool WillingLobby::sound_on() { return soundOn_; }
+
 void WillingLobby::set_sound_on(bool on) {
   soundOn_ = on;
   report("set.sound_on", on);
 }
+
 // This lobby has no console that could call the callback. It only reports the command's name, like all calls.
 void WillingLobby::RegisterConsoleCommand(const std::string& word,
                                           bridge::Callback<const std::vector<std::string>&>) {
   report("console.register_callback", word);
 }
+
 void WillingLobby::LogToConsole(const std::string& text) { report("console.log", text); }
 
 }  // namespace host

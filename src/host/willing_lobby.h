@@ -1,4 +1,5 @@
-// A lobby that accepts everything and reports the battle's commands.
+// Stands in for the real lobby when developers and tests start a battle without it. Accepts all commands of
+// the battle, and reports them under short names such as "multiplayerpvp.turn".
 #pragma once
 
 #include <functional>
@@ -17,7 +18,8 @@ class WillingLobby : public bridge::LobbyConnection {
   std::function<void(const std::string& command, const runtime::Record& arguments)> commandReceived;
   std::function<void()> onClosed;  // called after the command that ends a battle; must destroy the battle
 
-  void push(const bridge::Event& event);  // sends an event to the battle, if there is one; for example a move
+  // Sends an event to the battle, such as the opponent's move. Does nothing while no battle is running.
+  void push(const bridge::Event& event) { events_(event); }
 
   void LoadingProcess_OnStart(unsigned resources) override;
   void LoadingProcess_OnResourceLoaded() override;
@@ -58,7 +60,7 @@ class WillingLobby : public bridge::LobbyConnection {
   void closeBattle();
 
   runtime::DelayedCalls delayedCalls_;
-  EventCallback events_;
+  EventCallback events_;  // does nothing before the battle is ready, and after its end
   bool soundOn_ = true;
   FirstDuelGuide guide_;
 };
