@@ -2,7 +2,6 @@
 
 #include <nlohmann/json.hpp>
 
-#include "net/http.h"
 #include "runtime/application.h"
 
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
@@ -10,15 +9,13 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 namespace net {
 
 static constexpr char requestChannel[] = "/do", pushChannel[] = "/notification";
-// How long the balancer may take to name a server, and the delay before it is asked again, in milliseconds
-static constexpr double lookupTimeout = 2000, lookupPause = 2000;
 
 BayeuxServerBackend::BayeuxServerBackend(runtime::Application& application, runtime::HttpClient& client,
                                          HTTP& http, BayeuxServerConfig config)
-    : config(std::move(config)),
-      application_(application),
+    : application_(application),
       client_(client),
       http_(http),
+      config_(std::move(config)),
       alive_(std::make_shared<char>()) {}  // `alive_` expires with this object
 
 // This may run in a callback, while the session is still delivering messages, so the session is freed later.
@@ -30,14 +27,12 @@ BayeuxServerBackend::~BayeuxServerBackend() {
 
 void BayeuxServerBackend::start(std::function<void(bool)> onReconnected,
                                 std::function<bool(const std::string&)> onHandshakeError) {
-  on_reconnected_ = std::move(onReconnected);
-  on_handshake_error_ = std::move(onHandshakeError);
-  const bool isServerKnown = !config.NODE_URL.empty();
-  if (isServerKnown) {
-    initBayeux(config.NODE_URL);
-  } else {
-    tryRequestNodeURL();
-  }
+  onReconnected_ = std::move(onReconnected);
+  onHandshakeError_ = std::move(onHandshakeError);
+  const bool isServerKnown = !config_.NODE_URL.empty();
+  if (isServerKnown) return initBayeux(config_.NODE_URL);
+  balancer_.emplace(application_, http_, config_.BALANCER_URL,
+                    /*onServerFound=*/[this](const std::string& node) { initBayeux(node); });
 }
 
 void BayeuxServerBackend::recoverFromStandby() {
@@ -51,7 +46,8 @@ void BayeuxServerBackend::retryNow() {
 
 void BayeuxServerBackend::stop() {
   pendingRequests_.clear();
-  retry_.cancel();
+  balancer_.reset();
+  loginRetry_.cancel();
   disconnectForGood();
 }
 
@@ -62,66 +58,39 @@ void BayeuxServerBackend::disconnectForGood() {
 
 // Connecting
 
-// Asks the balancer for a server until it names one.
-void BayeuxServerBackend::tryRequestNodeURL() {
-  const auto connectOrRetry = [this, alive = std::weak_ptr(alive_)](bool success, const Record& answer) {
-    if (alive.expired() || status_ == Status::ended) return;
-    const std::string node = toText(member(answer, "node_url"));
-    if (success && HTTP::isEncryptedOrLocal(node)) return initBayeux(node);
-
-    const bool isUnencrypted = success && !node.empty();
-    if (isUnencrypted) {
-      application_.log.once(config.BALANCER_URL + " names a server without https: " + node);
-    } else {
-      application_.log.once(config.BALANCER_URL + " doesn't answer; the login waits for it");
-    }
-    retry_ = runtime::DelayedCall(application_.timers, lookupPause, [this] { tryRequestNodeURL(); });
-  };
-  http_.RequestViaJSONP(config.BALANCER_URL, lookupTimeout, connectOrRetry);
-}
-
 // Creates the session with the server at the address `node`, and logs in.
 void BayeuxServerBackend::initBayeux(const std::string& node) {
-  const std::string url = node + "/" + config.SERVER_PROTOCOL + "/bayeux";
+  const std::string url = node + "/" + config_.SERVER_PROTOCOL + "/bayeux";
   bayeux_ = std::make_shared<BayeuxClient>(application_, client_, url);
   if (askIfFighting) {  // each poll then reports battles, so that the player's other devices can't end them
     bayeux_->registerExtension("fights", std::make_shared<FightsExtension>(askIfFighting));
   }
 
-  const auto handlePollReply = [this](const RecordPtr& reply) {
-    if (bayeux_->isDisconnected()) return;
-    const bool isSuccessful = member(*reply, "successful") == true;
-    if (isSuccessful) {
-      handleConnected();
-    } else if (status_ != Status::connecting) {
-      handleConnectionLoss();
-    }
-  };
   const auto listen = [this](const char* channel, BayeuxClient::Callback callback) {
     sessionListeners_.push_back(bayeux_->addListener(channel, std::move(callback)));
   };
   listen("/meta/handshake", [this](const RecordPtr& reply) { handleHandshakeReply(*reply); });
-  listen("/meta/connect", handlePollReply);
+  listen("/meta/connect", [this](const RecordPtr& reply) { handlePollReply(*reply); });
   listen("/meta/disconnect", [this](const RecordPtr&) { handleConnectionLoss(); });
   tryHandshake();
 }
 
 // Sends the login, which tells the server who the player is.
 void BayeuxServerBackend::tryHandshake() {
-  std::string loginPlatform = config.LOGIN_PLATFORM_ID;
-  if (config.STAGING_APP) loginPlatform += "_dev";
+  std::string loginPlatform = config_.LOGIN_PLATFORM_ID;
+  if (config_.STAGING_APP) loginPlatform += "_dev";
   const double utcOffset = application_.clock->utcOffset(application_.clock->unixTime());  // minutes
   Record authentication{{"pid", loginPlatform},
                         {"pid_native", nullptr},
-                        {"uid", config.VIEWER_ID},
+                        {"uid", config_.VIEWER_ID},
                         {"timezone_offset_min", static_cast<int>(utcOffset)},
-                        {"traffic_mark", config.TRAFFIC_MARK.value_or("default")},
-                        {"lang", config.LANG_CODE},
+                        {"traffic_mark", config_.TRAFFIC_MARK.value_or("default")},
+                        {"lang", config_.LANG_CODE},
                         {"auth", nullptr},
-                        {"app_version", config.APP_VERSION}};
-  if (config.NATIVE_PLATFORM_ID) authentication["pid_native"] = *config.NATIVE_PLATFORM_ID;
-  if (config.AUTH_DATA) authentication["auth"] = *config.AUTH_DATA;
-  if (config.REFERRER_UID) authentication["referrer"] = *config.REFERRER_UID;
+                        {"app_version", config_.APP_VERSION}};
+  if (config_.NATIVE_PLATFORM_ID) authentication["pid_native"] = *config_.NATIVE_PLATFORM_ID;
+  if (config_.AUTH_DATA) authentication["auth"] = *config_.AUTH_DATA;
+  if (config_.REFERRER_UID) authentication["referrer"] = *config_.REFERRER_UID;
 
   const Record extension{{"authentication", authentication}};
   bayeux_->handshake({{"ext", extension}});
@@ -130,8 +99,8 @@ void BayeuxServerBackend::tryHandshake() {
 // Called after each login. If it was rejected, decides whether and when to try again.
 void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
   constexpr double second = 1000;
-  isLoggedIn_ = member(reply, "successful") == true;
-  if (isLoggedIn_) return;
+  const bool isLoggedIn = member(reply, "successful") == true;
+  if (isLoggedIn) return loginRetry_.cancel();
   const bool isDenied = member(reply, "error") == "403::Handshake denied";
   if (isDenied) return retryHandshake(5 * second);
   const Record& rejection = member(member(reply, "ext"), "com.acme.auth");
@@ -147,108 +116,84 @@ void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
     handlePush({{"__cmd", "session.conflict"}});
   } else if (error == "fights_elsewhere") {
     retryHandshake(second);
-  } else if (on_handshake_error_) {
-    const bool retriesAtOnce = on_handshake_error_(error);
+  } else if (onHandshakeError_) {
+    const bool retriesAtOnce = onHandshakeError_(error);
     if (retriesAtOnce) retryHandshake(/*delay=*/0);
   }
 }
 
-// Logs in again after the delay, unless the session has logged in by itself before.
+// Logs in again after the delay, unless the session logs in by itself before.
 void BayeuxServerBackend::retryHandshake(double delay) {
-  retry_ = runtime::DelayedCall(application_.timers, delay, [this] {
-    if (!isLoggedIn_ && status_ != Status::ended) tryHandshake();
+  loginRetry_ = runtime::DelayedCall(application_.timers, delay, [this] {
+    if (status_ != Status::ended) tryHandshake();
   });
+}
+
+void BayeuxServerBackend::handlePollReply(const Record& reply) {
+  if (bayeux_->isDisconnected()) return;
+  const bool isSuccessful = member(reply, "successful") == true;
+  if (isSuccessful) {
+    handleConnected();
+  } else if (status_ != Status::connecting) {
+    handleConnectionLoss();
+  }
 }
 
 // Called after each successful poll.
 void BayeuxServerBackend::handleConnected() {
-  switch (status_) {
-    case Status::connecting:
-      return handleFirstConnection();
-    case Status::connected:
-      return;
-    case Status::lost:
-      return handleReconnection();
-    case Status::ended:
-      return bayeux_->disconnect();
+  if (status_ == Status::ended) return bayeux_->disconnect();
+  if (status_ == Status::connected) return;
+  const bool isFirstConnection = status_ == Status::connecting;
+  status_ = Status::connected;
+  if (isFirstConnection) {
+    pendingRequests_.clear();  // were never sent, and their callbacks aren't called
+    const auto onMessage = [this](const RecordPtr& message) { handleMessage(message); };
+    sessionListeners_.push_back(bayeux_->addListener("/**", onMessage));
   }
-}
 
-// Called after the first successful poll.
-void BayeuxServerBackend::handleFirstConnection() {
-  status_ = Status::connected;
-  pendingRequests_.clear();  // were never sent, and their callbacks aren't called
-  messageListener_ =
-      bayeux_->addListener("/**", [this](const RecordPtr& message) { handleMessage(message); });
-  const auto onReconnected = on_reconnected_;  // a copy, since the call may destroy this object
-  if (onReconnected) onReconnected(/*again=*/false);
-}
-
-// Called after the first successful poll since the connection was lost.
-void BayeuxServerBackend::handleReconnection() {
-  status_ = Status::connected;
   const std::weak_ptr alive = alive_;
-  const auto onReconnected = on_reconnected_;  // a copy, since the call may destroy this object
-  if (onReconnected) onReconnected(/*again=*/true);
-  if (alive.expired()) return;
+  const auto onReconnected = onReconnected_;  // a copy, since the call may destroy this object
+  if (onReconnected) onReconnected(/*again=*/!isFirstConnection);
+  if (isFirstConnection || alive.expired()) return;
   // These listeners subscribe to their channels again, and repeat lost requests.
   sendTogether([this] { reconnections.dispatch(application_.errors); });
 }
 
-// Called when a poll has failed or the session has ended.
+// Called when a poll has failed or the session has ended. The server won't answer the pending requests then.
 void BayeuxServerBackend::handleConnectionLoss() {
   if (status_ == Status::connected) status_ = Status::lost;
-  answerAllWithNull();
+  pendingRequests_.failAll(application_.errors);
 }
 
-// Requests and answers
+// Requests, answers and pushes
 
-bool BayeuxServerBackend::canSend() const {
-  return status_ == Status::connected && !bayeux_->isDisconnected();
+// Returns null while there is no connection.
+BayeuxClient* BayeuxServerBackend::sessionForSending() const {
+  const bool isConnected = status_ == Status::connected && !bayeux_->isDisconnected();
+  return isConnected ? bayeux_.get() : nullptr;
 }
 
 SentRequest BayeuxServerBackend::enqueueRequest(const std::string& cmd, Record params,
                                                 AnswerCallback callback) {
   if (params.is_null()) params = Record::object();
   params["__cmd"] = cmd;
-  if (!callback) return publish(requestChannel, std::move(params), PendingRequest::noId, /*callback=*/{});
-
-  const int id = nextRequestId_;
-  nextRequestId_++;
-  params["__cbid"] = id;  // the answer contains it, too
-  return publish(requestChannel, std::move(params), id, std::move(callback));
+  int id = PendingRequest::noId;
+  if (callback) {
+    id = nextRequestId_;
+    nextRequestId_++;
+    params["__cbid"] = id;  // the answer contains it, too
+  }
+  return pendingRequests_.publish(sessionForSending(), requestChannel, std::move(params), id,
+                                  std::move(callback));
 }
 
 SentRequest BayeuxServerBackend::serverPublish(const std::string& channel, Record data,
                                                AnswerCallback callback) {
-  if (!canSend()) return {};
+  BayeuxClient* session = sessionForSending();
+  if (!session) return {};
   // The answer is recognised by its channel, so it needs no id.
-  return publish(channel, std::move(data), PendingRequest::noId, std::move(callback));
-}
-
-// Sends the data, or drops it if there is no connection. The callback is stored in both cases. If it is still
-// waiting when the next poll fails or the session ends, it is called with null.
-SentRequest BayeuxServerBackend::publish(const std::string& channel, Record data, int requestId,
-                                         AnswerCallback callback) {
-  const bool isSent = canSend();
-  if (!callback) {
-    if (isSent) bayeux_->publish(channel, std::move(data));
-    return {isSent, /*request=*/nullptr};
-  }
-
-  const auto request = std::make_shared<PendingRequest>(channel, requestId, std::move(callback));
-  pendingRequests_.add(request);
-  if (isSent) {
-    // The reply only says whether the server has accepted the data. The answer follows as a separate message.
-    const auto handleReply = [this, sent = std::weak_ptr(request)](const RecordPtr& reply) {
-      const bool willBeAnswered = member(*reply, "successful") == true;
-      if (willBeAnswered) return;
-      const PendingRequestPtr request = sent.lock();  // null if the request has ended already
-      if (request && pendingRequests_.remove(request)) request->answer(nullptr);
-    };
-    bayeux_->publish(channel, std::move(data), handleReply);
-  }
-  return {isSent, request};
+  return pendingRequests_.publish(session, channel, std::move(data), PendingRequest::noId,
+                                  std::move(callback));
 }
 
 Subscription BayeuxServerBackend::subscribeChannel(const std::string& channel,
@@ -290,7 +235,11 @@ void BayeuxServerBackend::handleAnswer(const RecordPtr& answer) {
   const Record& error = member(*answer, "__error");
   const bool hasFailed = !error.is_null();
   const bool endsSession = hasFailed && member(*answer, "__noncritical") != true;
-  if (endsSession) return handleFatalError(*answer);
+  if (endsSession) {
+    Record push = *answer;
+    push["__cmd"] = "server.error";
+    return report(push, /*endsSession=*/true);
+  }
 
   const Record& id = member(*answer, "__cbid");
   if (!id.is_number()) return;  // the request had no callback
@@ -307,30 +256,18 @@ void BayeuxServerBackend::handleAnswer(const RecordPtr& answer) {
   }
 }
 
-// Reports an error that ends the session.
-void BayeuxServerBackend::handleFatalError(const Record& answer) {
-  Record push = answer;
-  push["__cmd"] = "server.error";
+// Handles a message that the server has sent without a request.
+void BayeuxServerBackend::handlePush(const Record& push) {
+  // The player has logged in on a different device.
+  const bool isConflict = member(push, "__cmd") == "session.conflict";
+  if (isConflict && status_ == Status::ended) return;  // has been reported already
+  report(push, /*endsSession=*/isConflict);
+}
+
+void BayeuxServerBackend::report(const Record& push, bool endsSession) {
   const std::weak_ptr alive = alive_;
   notifications.dispatch(application_.errors, push);  // may destroy this object
-  if (!alive.expired()) disconnectForGood();
-}
-
-// Reports a message that the server has sent without a request.
-void BayeuxServerBackend::handlePush(const Record& data) {
-  // The player has logged in on a different device.
-  const bool isConflict = member(data, "__cmd") == "session.conflict";
-  if (isConflict && status_ == Status::ended) return;  // has been reported already
-  const std::weak_ptr alive = alive_;
-  notifications.dispatch(application_.errors, data);  // may destroy this object
-  if (isConflict && !alive.expired()) disconnectForGood();
-}
-
-// Called when the connection is lost, since the pending requests won't be answered any more.
-void BayeuxServerBackend::answerAllWithNull() {
-  runtime::Errors& errors = application_.errors;  // callbacks may destroy this object
-  const std::vector<PendingRequestPtr> requests = pendingRequests_.takeAll();
-  for (const PendingRequestPtr& request : requests) errors.guard([&] { request->answer(nullptr); });
+  if (endsSession && !alive.expired()) disconnectForGood();
 }
 
 }  // namespace net

@@ -8,13 +8,12 @@
 #include <string>
 #include <vector>
 
+#include "net/balancer.h"
 #include "net/bayeux_client.h"
 #include "net/pending_requests.h"
 #include "runtime/signal.h"
 
 namespace net {
-
-class HTTP;
 
 // Who logs in, and where
 struct BayeuxServerConfig {
@@ -63,7 +62,6 @@ class BayeuxServerBackend {
   // than 20 messages.
   void sendTogether(const std::function<void()>& sendMessages);
 
-  BayeuxServerConfig config;  // read again at each login
   // Returns whether the player is in a battle, which is sent with each poll. Has to be set before `start`.
   std::function<bool()> askIfFighting;
 
@@ -76,38 +74,33 @@ class BayeuxServerBackend {
   };
 
   // Connecting
-  void tryRequestNodeURL();
   void initBayeux(const std::string& node);
   void tryHandshake();
   void handleHandshakeReply(const runtime::Record& reply);
   void retryHandshake(double delay);
+  void handlePollReply(const runtime::Record& reply);
   void handleConnected();
-  void handleFirstConnection();
-  void handleReconnection();
   void handleConnectionLoss();
+  void disconnectForGood();
 
-  // Requests and answers
-  bool canSend() const;
-  SentRequest publish(const std::string& channel, runtime::Record data, int requestId,
-                      AnswerCallback callback);
+  // Requests, answers and pushes
+  BayeuxClient* sessionForSending() const;
   void handleMessage(const runtime::RecordPtr& message);
   void handleAnswer(const runtime::RecordPtr& answer);
-  void handlePush(const runtime::Record& data);
-  void handleFatalError(const runtime::Record& answer);
-  void answerAllWithNull();
-  void disconnectForGood();
+  void handlePush(const runtime::Record& push);
+  void report(const runtime::Record& push, bool endsSession);
 
   runtime::Application& application_;
   runtime::HttpClient& client_;
   HTTP& http_;
-  std::function<void(bool)> on_reconnected_;
-  std::function<bool(const std::string&)> on_handshake_error_;
+  const BayeuxServerConfig config_;
+  std::function<void(bool)> onReconnected_;
+  std::function<bool(const std::string&)> onHandshakeError_;
+  std::optional<Balancer> balancer_;      // not set if the server is known
   std::shared_ptr<BayeuxClient> bayeux_;  // null until a server is found
   std::vector<Subscription> sessionListeners_;
-  Subscription messageListener_;
-  runtime::DelayedCall retry_;
+  runtime::DelayedCall loginRetry_;
   Status status_ = Status::connecting;
-  bool isLoggedIn_ = false;  // whether the server has accepted the last login
   int nextRequestId_ = 0;
   PendingRequests pendingRequests_;
   std::shared_ptr<void> alive_;  // expires with this object, which callbacks may destroy

@@ -10,8 +10,6 @@ using runtime::HttpAnswer, runtime::Record;
 
 namespace net {
 
-static const HttpAnswer timedOut{.error = "Timeout", .headers = {}, .body = {}};
-
 // Returns the arguments as a query or form, such as "name=Anna&age=7".
 static std::string urlEncoded(const Record& arguments) {
   std::vector<std::string> fields;
@@ -26,11 +24,11 @@ static std::string urlEncoded(const Record& arguments) {
 
 // Returns a callback for answers that passes only their text on.
 static auto passingTextTo(HTTP::TextCallback callback) {
-  return [callback = std::move(callback)](const HttpAnswer& answer) {
+  return [callback = std::move(callback)](const HttpAnswer* answer) {
     if (!callback) return;
     std::optional<std::string> text;  // not set after a failure
-    const bool hasFailed = !answer.error.empty();
-    if (!hasFailed) text = answer.body;
+    const bool hasText = answer && answer->error.empty();
+    if (hasText) text = answer->body;
     callback(text);
   };
 }
@@ -93,7 +91,6 @@ void HTTP::GET_JSON(const std::string& url, const Record& arguments,
 
 // Describes why a request of `RequestViaJSONP` to the URL has failed.
 static Record jsonpFailure(const HttpAnswer& answer, const std::string& url) {
-  if (answer.error == timedOut.error) return {{"error", answer.error}};
   const bool isWebAddress = url.starts_with("http");
   if (!isWebAddress) {
     return {{"error", "Unable to load requested URL."}, {"exception", answer.error}};
@@ -117,31 +114,32 @@ void HTTP::RequestViaJSONP(const std::string& url, double timeoutMs,
   const std::string function = std::to_string(jsonp_counter_);
   jsonp_counter_++;
   const std::string timeout = std::to_string(static_cast<long>(timeoutMs));
-  const std::string address = url + "?callback=" + function + "&tm=" + timeout;
+  const std::string address = withQuery(url, "callback=" + function + "&tm=" + timeout);
 
-  const auto parseAnswer = [address, callback = std::move(callback)](const HttpAnswer& answer) {
-    if (!answer.error.empty()) return callback(false, jsonpFailure(answer, address));
-    if (answer.body.empty()) return callback(false, {{"error", "Empty response"}});
-    const Record data = parseJsonp(answer.body);
-    if (!data.is_object()) return callback(false, {{"error", "Not a record: " + answer.body.substr(0, 100)}});
+  const auto parseAnswer = [address, callback = std::move(callback)](const HttpAnswer* answer) {
+    if (!answer) return callback(false, {{"error", "Timeout"}});
+    if (!answer->error.empty()) return callback(false, jsonpFailure(*answer, address));
+    if (answer->body.empty()) return callback(false, {{"error", "Empty response"}});
+    const Record data = parseJsonp(answer->body);
+    if (!data.is_object())
+      return callback(false, {{"error", "Not a record: " + answer->body.substr(0, 100)}});
     callback(true, data);
   };
   send({.url = address}, timeoutMs, parseAnswer);
 }
 
-// Sends the request. `callback` gets the answer or, after the timeout, `timedOut`.
-void HTTP::send(runtime::HttpRequest request, double timeout, AnswerCallback callback) {
+void HTTP::send(runtime::HttpRequest request, double timeoutMs, AnswerCallback callback) {
   lastRequestId_++;
   const int id = lastRequestId_;
-  const auto onAnswer = [this, id](const HttpAnswer& answer) { end(id, answer); };
-  const auto onTimeout = [this, id] { end(id, timedOut); };
+  const auto onAnswer = [this, id](const HttpAnswer& answer) { end(id, &answer); };
+  const auto onTimeout = [this, id] { end(id, /*answer=*/nullptr); };
   runningRequests_[id] = {.callback = std::move(callback),
                           .call = client_.send(std::move(request), onAnswer),
-                          .timeout = runtime::DelayedCall(application_.timers, timeout, onTimeout)};
+                          .timeout = runtime::DelayedCall(application_.timers, timeoutMs, onTimeout)};
 }
 
 // Called when a request is answered or has timed out.
-void HTTP::end(int id, const HttpAnswer& answer) {
+void HTTP::end(int id, const HttpAnswer* answer) {
   // At the end, the entry is destroyed. This cancels the timeout, or the request if it has timed out.
   const auto entry = runningRequests_.extract(id);
   if (entry.empty()) return;

@@ -18,6 +18,7 @@ class HTTP {
   HTTP(runtime::Application& application, runtime::HttpClient& client)
       : application_(application), client_(client) {}
 
+  // Whether nobody else can read what is sent to this URL
   static bool isEncryptedOrLocal(std::string_view url);
 
   // Called with the answer's text, which isn't set after a failure.
@@ -33,15 +34,15 @@ class HTTP {
   // Calls back with the answer's JSON, or with null after a failure.
   void GET_JSON(const std::string& url, const runtime::Record& arguments,
                 std::function<void(const runtime::RecordPtr& answer)> callback, double timeoutSec = 15);
-  // For servers that wrap their answer in a function call, such as 0({"a":1}). After a failure `data` is
-  // {"error": text}.
+  // For servers that wrap their answer in a function call, such as 0({"a":1}). The server also gets the
+  // timeout. After a failure `data` is {"error": text}.
   void RequestViaJSONP(const std::string& url, double timeoutMs,
                        std::function<void(bool success, const runtime::Record& data)> callback);
 
  private:
-  using AnswerCallback = std::function<void(const runtime::HttpAnswer&)>;
-  void send(runtime::HttpRequest request, double timeout, AnswerCallback callback);  // milliseconds
-  void end(int id, const runtime::HttpAnswer& answer);
+  using AnswerCallback = std::function<void(const runtime::HttpAnswer*)>;  // null after a timeout
+  void send(runtime::HttpRequest request, double timeoutMs, AnswerCallback callback);
+  void end(int id, const runtime::HttpAnswer* answer);
 
   struct Running {
     AnswerCallback callback;

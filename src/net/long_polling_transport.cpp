@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
+#include <utility>
 
 #include "runtime/application.h"
 #include "runtime/lists.h"
@@ -17,13 +18,13 @@ void LongPollingTransport::send(Envelope envelope) {
   if (runningRequest_) {
     waitingEnvelopes_.push_back(std::move(envelope));
   } else {
-    start(&runningRequest_, std::move(envelope), maxNetworkDelay);
+    start(Kind::ordinary, std::move(envelope), maxNetworkDelay);
   }
 }
 
 void LongPollingTransport::poll(Envelope envelope, double patience) {
   ASSERT(!runningPoll_, "a poll is on its way already");
-  start(&runningPoll_, std::move(envelope), maxNetworkDelay + patience);
+  start(Kind::poll, std::move(envelope), maxNetworkDelay + patience);
 }
 
 void LongPollingTransport::sendLast(const Envelope& envelope) {
@@ -40,70 +41,65 @@ runtime::HttpRequest LongPollingTransport::httpRequest(const Envelope& envelope)
   return request;
 }
 
-// Sends the envelope. `slot` points to `runningPoll_` or `runningRequest_`, which contains the request until
-// it has been answered or has failed.
-void LongPollingTransport::start(Slot* slot, Envelope envelope, double timeout) {
+// Sends the envelope. `running(kind)` contains the request until it has been answered or has failed.
+void LongPollingTransport::start(Kind kind, Envelope envelope, double timeout) {
   lastRequestId_++;
   const int id = lastRequestId_;
-  const auto handleHttpAnswer = [this, slot](const runtime::HttpAnswer& answer) {
-    handleAnswer(slot, answer);
+  const auto handleHttpAnswer = [this, kind](const runtime::HttpAnswer& answer) {
+    handleAnswer(kind, answer);
   };
-  const auto failByTimeout = [this, slot, id, timeout] {
+  const auto failByTimeout = [this, kind, id, timeout] {
     const std::string milliseconds = std::to_string(static_cast<int>(timeout));
     const std::string reason = "Request " + std::to_string(id) + " of transport long-polling exceeded " +
                                milliseconds + " ms max network delay";
-    fail(slot, {{"reason", reason}});
+    fail(kind, {{"reason", reason}});
   };
 
   runtime::HttpCall call = client_.send(httpRequest(envelope), handleHttpAnswer);
   runtime::DelayedCall timeoutCall;
   if (envelope.hasTimeout) timeoutCall = {application_.timers, timeout, failByTimeout};
-  *slot = Request{id, std::move(envelope), std::move(call), std::move(timeoutCall)};
+  running(kind) = Request{id, std::move(envelope), std::move(call), std::move(timeoutCall)};
 }
 
-// Called when the request in the slot has been answered, or when the connection has failed.
-void LongPollingTransport::handleAnswer(Slot* slot, const runtime::HttpAnswer& answer) {
-  if (!answer.error.empty()) return fail(slot, {{"reason", "ioError"}, {"exception", answer.error}});
+// Called when the running request of this kind has been answered, or when the connection has failed.
+void LongPollingTransport::handleAnswer(Kind kind, const runtime::HttpAnswer& answer) {
+  if (!answer.error.empty()) return fail(kind, {{"reason", "ioError"}, {"exception", answer.error}});
   storeCookies(answer.headers);
 
   Record messages = runtime::parseOrNull(answer.body);
   const auto isRecord = [](const Record& message) { return message.is_object(); };
   const bool isValid = messages.is_array() && !messages.empty() && std::ranges::all_of(messages, isRecord);
   constexpr int noContent = 204;  // an invalid answer is reported like an empty one
-  if (!isValid) return fail(slot, {{"httpCode", noContent}});
+  if (!isValid) return fail(kind, {{"httpCode", noContent}});
 
-  const Request ended = std::move(slot->value());
-  slot->reset();  // so that the next request can be sent
-  // Waiting envelopes are sent one after the other in `runningRequest_`. Polls have a slot of their own.
-  const bool wasPoll = slot == &runningPoll_;
-  if (!wasPoll && !waitingEnvelopes_.empty()) send(takeWaiting());  // first, since `onAnswer` may send too
+  const Request ended = std::exchange(running(kind), std::nullopt).value();
+  if (kind == Kind::ordinary) sendNextWaiting();  // first, since `onAnswer` may send too
   onAnswer(ended.envelope, std::move(messages));
 }
 
-// Removes and returns the first waiting envelope. With `autoBatch`, it also contains the messages of those
-// that follow, as far as they can be sent in the same request.
-LongPollingTransport::Envelope LongPollingTransport::takeWaiting() {
-  Envelope first = runtime::takeFirst(waitingEnvelopes_);
-  if (!autoBatch) return first;
-
-  const auto fitsFirst = [&](const Envelope& other) {
-    return other.url == first.url && other.hasTimeout == first.hasTimeout;
-  };
-  Record messages = *first.messages;
-  while (!waitingEnvelopes_.empty() && fitsFirst(waitingEnvelopes_.front())) {
-    const Envelope other = runtime::takeFirst(waitingEnvelopes_);
-    messages.insert(messages.end(), other.messages->begin(), other.messages->end());
+// Sends the first waiting envelope, if there is one. With `autoBatch`, the request also contains the messages
+// of those that follow, as far as they have the same URL and timeout.
+void LongPollingTransport::sendNextWaiting() {
+  if (waitingEnvelopes_.empty()) return;
+  Envelope next = runtime::takeFirst(waitingEnvelopes_);
+  if (autoBatch) {
+    const auto fitsNext = [&](const Envelope& other) {
+      return other.url == next.url && other.hasTimeout == next.hasTimeout;
+    };
+    Record messages = *next.messages;
+    while (!waitingEnvelopes_.empty() && fitsNext(waitingEnvelopes_.front())) {
+      const Envelope other = runtime::takeFirst(waitingEnvelopes_);
+      messages.insert(messages.end(), other.messages->begin(), other.messages->end());
+    }
+    next.messages = runtime::share(std::move(messages));
   }
-  first.messages = runtime::share(std::move(messages));
-  return first;
+  send(std::move(next));
 }
 
-// Ends the request in the slot, and reports its failure.
-void LongPollingTransport::fail(Slot* slot, const Record& failure) {
-  const Request ended = std::move(slot->value());
-  slot->reset();  // so that the next request can be sent
-  const bool wasPoll = slot == &runningPoll_;
-  if (!wasPoll) scheduleNextFailure();  // of the envelopes that waited for this request
+// Ends the running request of this kind, and reports its failure.
+void LongPollingTransport::fail(Kind kind, const Record& failure) {
+  const Request ended = std::exchange(running(kind), std::nullopt).value();
+  if (kind == Kind::ordinary) scheduleNextFailure();  // of the envelopes that waited for this request
   onFailure(ended.envelope, failure);
 }
 
@@ -120,9 +116,9 @@ void LongPollingTransport::scheduleNextFailure() {
 }
 
 void LongPollingTransport::failAll() {
-  for (Slot* const slot : {&runningPoll_, &runningRequest_}) {
-    const bool isRunning = slot->has_value();
-    if (isRunning) fail(slot, {{"reason", "The device has slept"}});
+  for (const Kind kind : {Kind::poll, Kind::ordinary}) {
+    const bool isRunning = running(kind).has_value();
+    if (isRunning) fail(kind, {{"reason", "The device has slept"}});
   }
 }
 
@@ -139,7 +135,7 @@ void LongPollingTransport::storeCookies(const runtime::HttpHeaders& headers) {
   for (auto header = begin; header != end; ++header) {
     const std::string& value = header->second;  // such as "BAYEUX_BROWSER=1a2b; Path=/"
     const auto semicolon = value.find(';');
-    if (semicolon == value.npos) continue;
+    if (semicolon == value.npos) continue;  // the cookies of the servers always have attributes
 
     const std::string cookie = value.substr(0, semicolon);  // such as "BAYEUX_BROWSER=1a2b"
     for (const char* const name : {"BAYEUX_BROWSER", "__cfduid"}) {

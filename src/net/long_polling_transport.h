@@ -36,7 +36,8 @@ class LongPollingTransport {
   // Sends a request without callbacks. Neither `abort` nor the destructor cancels it.
   void sendLast(const Envelope& envelope);
   void abort();  // cancels everything, without callbacks
-  // Called after standby, when answers to the running requests may have been lost. Treats them as failed.
+  // Called after standby, when answers to the running requests may have been lost. Treats them as failed, and
+  // also a request that `onFailure` sends for the lost poll.
   void failAll();
 
   bool autoBatch = false;  // sends all waiting envelopes for the same URL in one request
@@ -48,20 +49,21 @@ class LongPollingTransport {
     runtime::HttpCall call;
     runtime::DelayedCall timeout;
   };
-  using Slot = std::optional<Request>;  // not set: no request is running
+  enum class Kind { poll, ordinary };
+  std::optional<Request>& running(Kind kind) { return kind == Kind::poll ? runningPoll_ : runningRequest_; }
 
   runtime::HttpRequest httpRequest(const Envelope& envelope) const;
-  void start(Slot* slot, Envelope envelope, double timeout);
-  void handleAnswer(Slot* slot, const runtime::HttpAnswer& answer);
-  Envelope takeWaiting();
-  void fail(Slot* slot, const runtime::Record& failure);
+  void start(Kind kind, Envelope envelope, double timeout);
+  void handleAnswer(Kind kind, const runtime::HttpAnswer& answer);
+  void sendNextWaiting();
+  void fail(Kind kind, const runtime::Record& failure);
   void scheduleNextFailure();
   void storeCookies(const runtime::HttpHeaders& headers);
 
   runtime::Application& application_;
   runtime::HttpClient& client_;
   int lastRequestId_ = 0;
-  Slot runningPoll_, runningRequest_;
+  std::optional<Request> runningPoll_, runningRequest_;
   std::deque<Envelope> waitingEnvelopes_;
   runtime::DelayedCall nextFailure_;  // of a waiting envelope
   std::vector<std::string> cookies_;  // such as "BAYEUX_BROWSER=1a2b"; the last one was received last

@@ -1,6 +1,10 @@
 #include "net/pending_requests.h"
 
 #include <algorithm>
+#include <nlohmann/json.hpp>
+#include <utility>
+
+#include "net/bayeux_client.h"
 
 namespace net {
 
@@ -18,6 +22,30 @@ void SentRequest::ignoreAnswer() {
   if (const PendingRequestPtr request = request_.lock()) request->callback = nullptr;
 }
 
+SentRequest PendingRequests::publish(BayeuxClient* session, const std::string& channel, runtime::Record data,
+                                     int id, AnswerCallback callback) {
+  const bool isSent = session != nullptr;
+  if (!callback) {
+    if (isSent) session->publish(channel, std::move(data));
+    return {isSent, /*request=*/nullptr};
+  }
+
+  const auto request = std::make_shared<PendingRequest>(channel, id, std::move(callback));
+  requests_.push_back(request);
+  if (isSent) {
+    // The reply only says whether the server has accepted the data. The answer follows as a separate message.
+    const auto handleReply = [this, sent = std::weak_ptr(request)](const runtime::RecordPtr& reply) {
+      const bool willBeAnswered = runtime::member(*reply, "successful") == true;
+      if (willBeAnswered) return;
+      const PendingRequestPtr rejected = sent.lock();
+      const bool isPending = rejected && std::erase(requests_, rejected) > 0;
+      if (isPending) rejected->answer(nullptr);
+    };
+    session->publish(channel, std::move(data), handleReply);
+  }
+  return {isSent, request};
+}
+
 PendingRequestPtr PendingRequests::take(const std::string& channel, int id) {
   const auto found = std::ranges::find_if(requests_, [&](const PendingRequestPtr& request) {
     return request->channel == channel && request->id == id;
@@ -28,6 +56,9 @@ PendingRequestPtr PendingRequests::take(const std::string& channel, int id) {
   return taken;
 }
 
-bool PendingRequests::remove(const PendingRequestPtr& request) { return std::erase(requests_, request) > 0; }
+void PendingRequests::failAll(runtime::Errors& errors) {
+  const std::vector<PendingRequestPtr> requests = std::exchange(requests_, {});
+  for (const PendingRequestPtr& request : requests) errors.guard([&] { request->answer(nullptr); });
+}
 
 }  // namespace net

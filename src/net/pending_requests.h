@@ -1,15 +1,17 @@
-// The requests that the game server hasn't answered yet.
+// Requests to the game server, and the answers that belong to them.
 #pragma once
 
 #include <functional>
 #include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
+#include "runtime/log.h"
 #include "runtime/record.h"
 
 namespace net {
+
+class BayeuxClient;
 
 // Called once: with the answer, or with null if there won't be one. In that case the server has rejected the
 // request or was busy, or the connection was lost.
@@ -47,15 +49,18 @@ class SentRequest {
   std::weak_ptr<PendingRequest> request_;  // freed after the callback
 };
 
-// A request is removed before it is answered, since its callback may send others or destroy the connection.
+// The requests that haven't been answered yet. A request is removed before it is answered, since its callback
+// may send others or destroy the connection.
 class PendingRequests {
  public:
-  void add(PendingRequestPtr request) { requests_.push_back(std::move(request)); }
+  // Sends the data, or drops it if `session` is null because there is no connection. The callback is stored
+  // in both cases. If it is still waiting at the next `failAll`, it is called with null.
+  SentRequest publish(BayeuxClient* session, const std::string& channel, runtime::Record data, int id,
+                      AnswerCallback callback);
   // Removes the oldest request with this channel and id, and returns it; null if there is none.
   PendingRequestPtr take(const std::string& channel, int id);
-  std::vector<PendingRequestPtr> takeAll() { return std::exchange(requests_, {}); }
-  bool remove(const PendingRequestPtr& request);  // returns false if it isn't pending any more
-  void clear() { requests_.clear(); }
+  void failAll(runtime::Errors& errors);  // calls all callbacks with null
+  void clear() { requests_.clear(); }     // the callbacks are never called
 
  private:
   std::vector<PendingRequestPtr> requests_;
