@@ -3,11 +3,8 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdlib>
-#include <nlohmann/json.hpp>
 #include <vector>
 
-#include "runtime/compression.h"
-#include "runtime/encodings.h"
 #include "runtime/log.h"
 #include "runtime/text.h"
 
@@ -128,16 +125,6 @@ std::string TruncateCompositeName(std::string_view name, std::size_t maxLen) {
   const std::vector<std::string> words = runtime::split(name, " ");
   if (words.size() == 1) return TruncateNamePart(name, maxLen);
   return TruncateName(words[0], words[1], maxLen);
-}
-
-std::string DecompressString(std::string_view packed) {
-  return runtime::inflate(runtime::fromBase64(packed));
-}
-
-runtime::Record DecompressJSON(std::string_view text) {
-  const bool isPlainJson = text.starts_with('{');
-  if (isPlainJson) return runtime::parse(text);
-  return runtime::parse(DecompressString(text));
 }
 
 }  // namespace core

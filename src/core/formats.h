@@ -1,4 +1,4 @@
-// Formats numbers, prices and names for players, and reads the texts in which the server packs large records.
+// Formats numbers, prices and names for players.
 #pragma once
 
 #include <cstddef>
@@ -7,7 +7,6 @@
 #include <string_view>
 
 #include "core/language.h"
-#include "runtime/record.h"
 
 namespace core {
 
@@ -35,9 +34,5 @@ std::string TruncateNamePart(std::string_view name, std::size_t maxLen);
 std::string TruncateName(std::string_view firstName, std::string_view lastName, std::size_t maxLen);
 // For a full name, of which only the first two words are used
 std::string TruncateCompositeName(std::string_view name, std::size_t maxLen);
-
-// Packed records and texts are compressed, then encoded as Base64. DecompressJSON also accepts plain JSON.
-std::string DecompressString(std::string_view packed);
-runtime::Record DecompressJSON(std::string_view text);
 
 }  // namespace core

@@ -7,7 +7,7 @@
 #include <stdexcept>
 
 #include "bridge/battle_kinds.h"
-#include "core/formats.h"
+#include "core/packed_records.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
 #include "runtime/text.h"

@@ -5,7 +5,7 @@
 #include <nlohmann/json.hpp>
 #include <span>
 
-#include "core/formats.h"
+#include "core/packed_records.h"
 #include "lobby/worldmap/tiles.h"
 #include "lobby/worldmap/world_map.h"
 #include "runtime/compression.h"

@@ -1,4 +1,5 @@
 #include "core/formats.h"
+#include "core/packed_records.h"
 
 #include <gtest/gtest.h>
 

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "bridge/battle_kinds.h"
-#include "core/formats.h"
+#include "core/packed_records.h"
 #include "lobby/client.h"
 #include "lobby/rules/enums.h"
 

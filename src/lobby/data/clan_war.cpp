@@ -6,7 +6,7 @@
 
 #include "core/cell.h"
 #include "core/fields.h"
-#include "core/formats.h"
+#include "core/packed_records.h"
 #include "runtime/text.h"
 
 namespace lobby {

@@ -5,7 +5,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
-#include "core/formats.h"
+#include "core/packed_records.h"
 #include "lobby/data/item_texts.h"
 #include "lobby/data/login_data.h"
 #include "lobby/data/records.h"

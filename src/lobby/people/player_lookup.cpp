@@ -2,7 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
-#include "core/formats.h"
+#include "core/packed_records.h"
 #include "lobby/client.h"
 #include "lobby/data/records.h"
 #include "lobby/dialogs/dialog_player_lookup.h"

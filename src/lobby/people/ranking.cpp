@@ -3,7 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "core/dates.h"
-#include "core/formats.h"
+#include "core/packed_records.h"
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
 #include "lobby/rules/enums.h"

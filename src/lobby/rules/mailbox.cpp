@@ -3,7 +3,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
-#include "core/formats.h"
+#include "core/packed_records.h"
 #include "runtime/text.h"
 
 namespace lobby {
