@@ -2,7 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/user_keys.h"
 #include "server/bots.h"

@@ -1,6 +1,6 @@
 #include "bot.h"
 
-#include "core/formats.h"
+#include "core/durations.h"
 #include "lobby/rules/resources.h"
 #include "lobby/rules/tutorial_stages.h"
 #include "server/first_clans.h"

@@ -13,7 +13,7 @@
 #include <set>
 
 #include "checker.h"
-#include "core/numbers.h"
+#include "core/screen_lengths.h"
 #include "gui/button.h"
 #include "gui/display_object_stack_controller.h"
 #include "gui/placement.h"

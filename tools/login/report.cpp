@@ -1,5 +1,6 @@
 #include "report.h"
 
+#include "core/durations.h"
 #include "core/formats.h"
 #include "lobby/data/login_data.h"
 #include "lobby/rules/enums.h"
