@@ -7,17 +7,17 @@
 
 #include "core/durations.h"
 #include "lobby/rules/login_keys.h"
-#include "lobby/rules/user_keys.h"
 #include "platform/login_platform.h"
 #include "runtime/crypto.h"
 #include "runtime/text.h"
 #include "server/first_clans.h"
 #include "server/game.h"
-#include "server/login_record.h"
+#include "server/model_players.h"
 #include "server/restrictions.h"
+#include "server/wrong_clock.h"
 
-using lobby::LoginKey, lobby::UserKey;
-using runtime::member, runtime::Record, runtime::toNumber, runtime::toText;
+using lobby::LoginKey;
+using runtime::member, runtime::Record, runtime::toText;
 
 namespace server {
 
@@ -26,93 +26,7 @@ Accounts::Accounts(Game& game, const std::string& newPlayersModel)
   (void)game.rules.value("players." + newPlayersModel);  // throws if there is no such model player
 }
 
-// Players' records
-
-// Returns a copy of the model player for newcomers. Some models simulate players who registered some days
-// ago.
-Record Accounts::recordOfNewPlayer() const {
-  const double now = game_.clock.unixTime();
-  Record player = modelPlayer(*game_.rules.file, newPlayersModel_);
-  const double ageDays = toNumber(member(player, "age_days"));
-  player["user"][UserKey::REG_DATE] = now - ageDays * core::MS_IN_DAY;
-  player.erase("age_days");
-  player["registered"] = now;       // the actual time, which may be later than the model's REG_DATE
-  player["session"].erase("clan");  // clans have records of their own
-  return player;
-}
-
-// Called before a player is created. Throws a Refusal if the origin has created too many in the last minute.
-void Accounts::limitNewcomers(const std::string& origin) {
-  const bool isThisMachine = origin.empty();
-  if (isThisMachine) return;
-  const double now = game_.clock.milliseconds();
-  forgetOldRegistrations(now);
-
-  std::vector<double>& times = registrations_[origin];
-  const bool areTooMany = times.size() >= game_.rules.number("rules.newcomers_a_minute");
-  if (areTooMany) throw Refusal("too many new players from " + origin);
-  times.push_back(now);
-}
-
-// Only the registrations of the last minute are needed.
-void Accounts::forgetOldRegistrations(double now) {
-  for (auto& [origin, times] : registrations_) {
-    std::erase_if(times, [&](double time) { return time <= now - core::MS_IN_MINUTE; });
-  }
-  std::erase_if(registrations_, [](const auto& entry) { return entry.second.empty(); });
-}
-
-// Moves a player's registration from a date in the future to the present. VIP and a subscription keep the
-// dates of their ends, which are right if only the present clock is wrong. They are stored relative to the
-// registration: if it moves from June 10 to June 1, VIP until June 15 ends 14 days after it instead of 5.
-static void moveRegistrationToPresent(Record& player, double unixMs) {
-  Record& user = player["user"];
-  Record& session = player["session"];
-  Record& subscription = player["subscription"];
-  const double msMovedBack = toNumber(user[UserKey::REG_DATE]) - unixMs;  // 9 days in the example
-  user[UserKey::REG_DATE] = unixMs;
-
-  // VIP that had ended before the last login mustn't begin again.
-  const double vipEnd = toNumber(member(session, UserKey::VIP_ENDS_MS));  // 0 without VIP
-  const double lastLogin = toNumber(member(user, UserKey::LAST_LOGIN_MS));
-  const bool hadVipAtLastLogin = vipEnd > 0 && vipEnd > lastLogin;
-  if (hadVipAtLastLogin) session[UserKey::VIP_ENDS_MS] = vipEnd + msMovedBack;
-
-  if (subscription.is_object()) {
-    Record& end = subscription["ends_ms"];
-    end = toNumber(end) + msMovedBack;
-  }
-}
-
-// Corrects a registration in the future, because the player's game clock would stand still until that date.
-// The system clock was ahead when the player registered, or is behind now.
-void Accounts::correctRegistration(const std::string& player, Record record) {
-  const double now = game_.clock.unixTime();
-  const double registration = toNumber(member(member(record, "user"), UserKey::REG_DATE));
-  if (registration <= now) return;
-
-  // If the system clock shows an earlier Unix time than this, it hasn't been set yet.
-  static constexpr double earliest = 1.7e12;  // 14 November 2023
-  if (now < earliest) return;
-  moveRegistrationToPresent(record, now);
-  game_.database.save(Database::Table::players, player, record);
-}
-
-// Creates the record of a new player, or corrects the existing one.
-void Accounts::prepareRecord(const std::string& player, const std::string& origin) {
-  std::optional<Record> saved = game_.database.find(Database::Table::players, player);
-  if (saved) {
-    correctRegistration(player, std::move(*saved));
-  } else {
-    limitNewcomers(origin);
-    game_.database.save(Database::Table::players, player, recordOfNewPlayer());
-    joinInitialClan(game_, game_.player(player));
-  }
-  // Support may have reset or replaced the player's data since the last login.
-  applyReplacement(game_, player, [this] { return recordOfNewPlayer(); });
-}
-
-// Identification
+// Ids and versions
 
 // Ids become part of lists and texts for other players, so they can't have special characters.
 static bool isPlainId(const std::string& id) {
@@ -144,6 +58,8 @@ static bool isOutdated(const std::string& version, const Rules& rules) {
   return versionNumbers(version) < versionNumbers(oldestVersion);
 }
 
+// Identification by a network or a device
+
 // Whether the platform is a social network, such as "fb", and not a device. Players of networks use several
 // devices, so they can't be identified by a device's key.
 static bool isOfNetwork(const std::string& platform) {
@@ -155,13 +71,19 @@ static bool isOfNetwork(const std::string& platform) {
 
 // The network signs the player's id, with a secret that it shares with this server. `proof` is the signature
 // that the client has sent.
-bool Accounts::isSigned(const std::string& player, const Record& proof) {
+bool Accounts::isSignedByNetwork(const std::string& player, const Record& proof) const {
   const Record& rules = member(*game_.rules.file, "rules");
   const std::string secret = toText(member(rules, "network_secret"));
   rejectUnless(!secret.empty(), "players of networks can't log in: rules.network_secret is missing");
   const std::string signature = runtime::signature(player, secret);
   // Comparing digests prevents timing attacks.
   return runtime::sha256(toText(proof)) == runtime::sha256(signature);
+}
+
+// Returns the digest of the key that a device has sent; null if it has sent none, as for players of networks.
+static Record digestOfKey(const Record& proof) {
+  const Record& key = member(proof, "key");
+  return key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
 }
 
 // Whether a device may log in with this key. The player's first key is accepted, and `login` saves it as the
@@ -174,45 +96,83 @@ static bool isFirstOrRequiredKey(Player& player, const Record& keyDigest, bool i
   return isFromThisMachine || !isSuperuser;
 }
 
-// Returns the result of a login that is rejected.
-static Sessions::Login rejectedLogin(const char* reason) { return {.player = "", .refusal = reason}; }
+// Logins
 
 Sessions::Login Accounts::login(const Record& authentication, const HttpServer::Exchange& asker,
                                 const std::function<void(Player& player)>& onIdentified) {
+  const auto reject = [](const char* reason) { return Sessions::Login{.player = "", .refusal = reason}; };
   const std::string platform = toText(member(authentication, "pid"));  // such as "fb"
   const std::string uid = toText(member(authentication, "uid"));
   const std::string version = toText(member(authentication, "app_version"));
-  if (!isPlainId(platform) || !isPlainId(uid)) return rejectedLogin("invalid_player");
-  if (isOutdated(version, game_.rules)) return rejectedLogin("update_required");
+  if (!isPlainId(platform) || !isPlainId(uid)) return reject("invalid_player");
+  if (isOutdated(version, game_.rules)) return reject("update_required");
 
   const std::string id = platform + "@" + uid;
-  const Record& proof = member(authentication, "auth");
-  const bool isIdentifiedByNetwork = isOfNetwork(platform);  // others are identified by their device
-  if (isIdentifiedByNetwork && !isSigned(id, proof)) {
+  const Record& proof = member(authentication, "auth");  // a network's signature, or a device's key
+  const bool belongsToNetwork = isOfNetwork(platform);
+  if (belongsToNetwork && !isSignedByNetwork(id, proof)) {
     game_.log.write(id + " can't log in: the id isn't signed by the player's network");
-    return rejectedLogin("wrong_key");
+    return reject("wrong_key");
   }
 
-  // Devices identify their player by a key. Each later login requires the first one again, which a superuser
-  // has to set on the server's machine. Players of networks have no key.
-  const Record& key = member(proof, "key");
-  const Record keyDigest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));  // null: no key
   bool isIdentified = false;
   game_.runTransaction([&] {
+    // The required key is in the player's record, which is prepared and saved even if the key is wrong.
     prepareRecord(id, asker.origin());
     Player& player = game_.player(id);
-    isIdentified =
-        isIdentifiedByNetwork || isFirstOrRequiredKey(player, keyDigest, asker.isFromThisMachine());
-    if (!isIdentified) return;  // the prepared record is saved nevertheless
+    const Record keyDigest = digestOfKey(proof);
+    isIdentified = belongsToNetwork || isFirstOrRequiredKey(player, keyDigest, asker.isFromThisMachine());
+    if (!isIdentified) return;
     player.record["key"] = keyDigest;
     onIdentified(player);
   });
-
   if (!isIdentified) {
     game_.log.write(id + " can't log in: wrong_key");
-    return rejectedLogin("wrong_key");
+    return reject("wrong_key");
   }
   return {.player = id, .refusal = ""};
+}
+
+// Players' records
+
+// Creates the record of a new player, or brings the existing one up to date.
+void Accounts::prepareRecord(const std::string& player, const std::string& origin) {
+  constexpr auto players = Database::Table::players;
+  std::optional<Record> saved = game_.database.find(players, player);
+  if (!saved) {
+    limitNewcomers(origin);
+    game_.database.save(players, player, recordOfNewPlayer());
+    joinInitialClan(game_, game_.player(player));
+  } else if (correctRegistration(*saved, game_.clock.unixTime())) {
+    game_.database.save(players, player, *saved);
+  }
+  // Support may have reset or replaced the player's data since the last login.
+  applyReplacement(game_, player, [this] { return recordOfNewPlayer(); });
+}
+
+Record Accounts::recordOfNewPlayer() const {
+  return newPlayerLike(*game_.rules.file, newPlayersModel_, game_.clock.unixTime());
+}
+
+// Called before a player is created. Throws a Refusal if the origin has created too many in the last minute.
+void Accounts::limitNewcomers(const std::string& origin) {
+  const bool isThisMachine = origin.empty();
+  if (isThisMachine) return;
+  const double now = game_.clock.milliseconds();
+  forgetOldRegistrations(now);
+
+  std::vector<double>& times = registrations_[origin];
+  const bool areTooMany = times.size() >= game_.rules.number("rules.newcomers_a_minute");
+  if (areTooMany) throw Refusal("too many new players from " + origin);
+  times.push_back(now);
+}
+
+// Only the registrations of the last minute are needed.
+void Accounts::forgetOldRegistrations(double now) {
+  for (auto& [origin, times] : registrations_) {
+    std::erase_if(times, [&](double time) { return time <= now - core::MS_IN_MINUTE; });
+  }
+  std::erase_if(registrations_, [](const auto& entry) { return entry.second.empty(); });
 }
 
 }  // namespace server

@@ -28,12 +28,11 @@ class Accounts {
                         const std::function<void(Player& player)>& onIdentified);
 
  private:
+  bool isSignedByNetwork(const std::string& player, const runtime::Record& proof) const;
+  void prepareRecord(const std::string& player, const std::string& origin);
   runtime::Record recordOfNewPlayer() const;
   void limitNewcomers(const std::string& origin);
   void forgetOldRegistrations(double now);
-  void correctRegistration(const std::string& player, runtime::Record record);
-  void prepareRecord(const std::string& player, const std::string& origin);
-  bool isSigned(const std::string& player, const runtime::Record& proof);
 
   Game& game_;
   const std::string newPlayersModel_;

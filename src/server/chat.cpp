@@ -18,6 +18,10 @@ namespace server {
 static constexpr std::size_t shortestText = 2, longestText = 100, longestName = 40, longestLineNumber = 40;
 static constexpr std::size_t keptLines = 50;  // in each channel
 
+// Lines are lists of values, as the lobby's ChatMessage reads them. These are the positions of two values.
+static constexpr std::size_t placeOfSender = 1;
+static constexpr std::size_t placeOfNumber = 7;  // only in lines that players have said; some have none
+
 // Returns the beginning of a line: its type, sender and time. None of this comes from the client, which could
 // forge it.
 static Record beginLine(const Player& player, ChatMessage::Type type, double unixTime) {
@@ -29,20 +33,9 @@ static Record beginLine(const Player& player, ChatMessage::Type type, double uni
 // News
 
 void Chat::publishNews(const Player& player, ChatMessage::Type type, std::initializer_list<Record> facts) {
-  if (type == ChatMessage::TYPE_CARDUPGRADE) {
-    const Record& newLevel = facts.begin()[1];  // the first fact is the card
-    const std::uint32_t lowestPublishedLevel = game_.rules.number("rules.chat.upgrade_news_from");
-    if (runtime::toUnsigned(newLevel) < lowestPublishedLevel) return;
-  }
   Record line = beginLine(player, type, game_.clock.unixTime());
   for (const Record& fact : facts) line.push_back(fact);
   add(events, std::move(line));
-}
-
-bool giveShards(Game& game, Player& player, const std::string& card, std::uint32_t amount) {
-  const bool isComplete = player.addShards(card, amount);
-  if (isComplete) game.chat.publishNews(player, ChatMessage::TYPE_SHARDCARD, {card});
-  return isComplete;
 }
 
 // Messages between players
@@ -99,7 +92,7 @@ Record Chat::say(Player& player, const std::string& name, const Record& data) {
   Record line = beginLine(player, ChatMessage::TYPE_TALK, game_.clock.unixTime());
   line.push_back(text);
   line.push_back(repliesTo.empty() ? Record() : Record(repliesTo));
-  if (!lineNumber.empty()) line.push_back(lineNumber);
+  if (!lineNumber.empty()) line.push_back(lineNumber);  // at `placeOfNumber`
   add(name, std::move(line));
   return answer;
 }
@@ -107,9 +100,8 @@ Record Chat::say(Player& player, const std::string& name, const Record& data) {
 // Whether the channel contains the player's line with this number
 bool Chat::hasSaid(const std::string& name, const std::string& player, const std::string& lineNumber) const {
   for (const Record& line : latestLines(name)) {
-    const Record& sender = line[1];
-    const Record& number = line.back();  // or another value, if the line has no number
-    if (sender == player && number == lineNumber) return true;
+    const bool hasNumber = line.size() > placeOfNumber;
+    if (hasNumber && line[placeOfSender] == player && line[placeOfNumber] == lineNumber) return true;
   }
   return false;
 }

@@ -19,8 +19,7 @@ class Chat {
   explicit Chat(Game& game) : game_(game) {}
 
   // Publishes to everybody what a player has achieved. Call it within Game::runTransaction. The facts are the
-  // fields that the lobby's ChatMessage reads after the time. The rules set the lowest level from which card
-  // upgrades are published.
+  // fields that the lobby's ChatMessage reads after the time.
   //   game.chat.publishNews(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {card});
   void publishNews(const Player& player, lobby::ChatMessage::Type type,
                    std::initializer_list<runtime::Record> facts);
@@ -48,8 +47,5 @@ class Chat {
   Game& game_;
   std::map<std::string, Allowance> allowances_;  // by player
 };
-
-// Gives a player shards of a card. Returns true if the card is complete now, which is also published as news.
-bool giveShards(Game& game, Player& player, const std::string& card, std::uint32_t amount);
 
 }  // namespace server

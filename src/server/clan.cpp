@@ -13,6 +13,7 @@
 #include "server/database.h"
 #include "server/player.h"
 #include "server/refusal.h"
+#include "server/regenerating_points.h"
 
 using lobby::ClanBuildingType, runtime::member, runtime::Record, runtime::toNumber, runtime::toText,
     runtime::toUnsigned;

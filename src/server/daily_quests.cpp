@@ -160,7 +160,7 @@ Record DailyQuests::collect(const std::string& id) {
   for (const auto& [resource, index] : rewards) {
     const std::uint32_t amount = toUnsigned(quest[index]);
     if (amount == 0) continue;
-    answer[std::string(resource) + "_gain"] = player_.earn(resource, amount);
+    answer[std::string(resource) + "_gain"] = player_.gainWithBonuses(resource, amount);
     answer[resource] = player_.total(resource);
   }
   payRating(toInteger(quest[DailyQuest::RATING]), answer);

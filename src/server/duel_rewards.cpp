@@ -117,7 +117,7 @@ static void rankPlayer(Player& player, const DuelOutcome& duel, Record& answer) 
   const bool earnsCoins = duel.isRewarded && !hasGivenUp;
   const Record& coinsByLeague = player.rules.value("rules.duel.coins." + outcome);
   const std::uint32_t coins = earnsCoins ? toUnsigned(coinsByLeague.at(formerLeague)) : 0;
-  answer["softcurrency_gain"] = player.earn("softcurrency", coins, /*inDuel=*/true);
+  answer["softcurrency_gain"] = player.gainWithBonuses("softcurrency", coins, /*inDuel=*/true);
 }
 
 // Cards
@@ -136,7 +136,7 @@ static void payCardBonuses(Player& player, const DuelOutcome& duel, const Record
 
     const std::string resource = toText(bonus[0]);
     const std::uint32_t amount = toUnsigned(bonus[1]);
-    const std::uint32_t earned = player.earn(resource, amount, /*inDuel=*/true);
+    const std::uint32_t earned = player.gainWithBonuses(resource, amount, /*inDuel=*/true);
     Record& sum = answer["bonus_" + resource];  // of all cards with this resource
     sum = toUnsigned(sum) + earned;
   }
@@ -181,9 +181,9 @@ static void rewardFirstVictory(Player& player, Record& answer) {
 // Returns how many coins the player has won, which is negative after a defeat. `mayWin` limits their sum.
 static double settleBet(Player& player, double score, std::uint32_t bet) {
   player.coinsInBet = 0;  // the bet can be spent now
-  // Unlike `gain`, `receive` doesn't count the coins as earned, and gives the clan no share of them.
+  // Unlike `gain`, `gainUnearned` doesn't count the coins as earned, and gives the clan no share of them.
   // Otherwise two friends would profit from passing the same coins back and forth.
-  if (score == 1) player.receive("softcurrency", bet);
+  if (score == 1) player.gainUnearned("softcurrency", bet);
   if (score == 0) player.pay("softcurrency", bet);
 
   const double sign = score * 2 - 1;  // 1 after a victory, 0 after a draw, -1 after a defeat

@@ -27,7 +27,7 @@ Seeker Duels::seekerOf(const std::string& player, const Record& request) {
   rejectUnless(!seeker.maps.empty(), "no maps");
   seeker.league = game_.player(player).league();
   seeker.acceptsNextLeague = member(request, "agressive_mode") == true;
-  seeker.clientRun = game_.clientRunOf(player);  // changes when the client is restarted
+  seeker.clientRun = game_.clients.clientRunOf(player);  // changes when the client is restarted
   return seeker;
 }
 

@@ -12,7 +12,7 @@
 #include "server/clan_description.h"
 #include "server/database.h"
 #include "server/game.h"
-#include "server/login_record.h"
+#include "server/model_players.h"
 #include "server/old_clans.h"
 
 using lobby::ItemKey, lobby::UserKey;

@@ -1,6 +1,7 @@
 #include "server/game.h"
 
 #include <nlohmann/json.hpp>
+#include <utility>
 
 #include "lobby/rules/user_keys.h"
 #include "server/mail.h"
@@ -15,14 +16,16 @@ using runtime::Record;
 static constexpr double retryAfter = 1000;  // milliseconds
 
 Game::Game(const Rules& rules, Database& database, const runtime::Clock& clock, runtime::Timers& timers,
-           runtime::Log& log, Send push, Send publish)
+           Logs logs, Clients clients)
     : rules(rules),
       database(database),
       clock(clock),
-      log(log),
-      timers_(timers),
-      push_(std::move(push)),
-      publish_(std::move(publish)) {}
+      log(logs.limited),
+      fullLog(logs.full),
+      clients(std::move(clients)),
+      timers_(timers) {}
+
+// Transactions
 
 void Game::runTransaction(const std::function<void()>& changes, const std::function<void()>& answer) {
   ranking.endSeasons();     // does nothing unless the end of a season has come
@@ -32,12 +35,7 @@ void Game::runTransaction(const std::function<void()>& changes, const std::funct
   unsubscribeFromFormerClans();
 
   answer();
-  std::vector<Message> messages = std::move(outbox_);
-  outbox_.clear();
-  for (Message& message : messages) {
-    const Send& send = *message.send;  // `push_` or `publish_`
-    send(message.receiver, std::move(message.data));
-  }
+  sendMessages();
 }
 
 // Makes the changes, and saves the players and clans that they have loaded.
@@ -61,18 +59,6 @@ void Game::changeDatabase(const std::function<void()>& changes) {
   onRollback_.clear();
 }
 
-// Called after a transaction. Players who have left their clan in it can't read its chat any more.
-void Game::unsubscribeFromFormerClans() {
-  for (const auto& [id, player] : players_) {
-    const Record& clan = runtime::member(player.user(), UserKey::CLAN_TAG);
-    // `formerClan` is the player's clan before the transaction; "" without a clan.
-    const bool hasLeftClan = !player.formerClan.empty() && clan != player.formerClan;
-    if (!hasLeftClan) continue;
-    const std::string chat = std::string(Chat::channelPrefix) + player.formerClan;
-    unsubscribe(id, chat);
-  }
-}
-
 // Called at the end of a transaction. Saves the players and clans that it has loaded.
 void Game::savePlayersAndClans() {
   for (const auto& [id, player] : players_) {
@@ -84,6 +70,41 @@ void Game::savePlayersAndClans() {
     clan.save(database);
   }
 }
+
+// Called after a transaction. Players who have left their clan in it can't read its chat any more.
+void Game::unsubscribeFromFormerClans() {
+  for (const auto& [id, player] : players_) {
+    const Record& clan = runtime::member(player.user(), UserKey::CLAN_TAG);
+    // `formerClan` is the player's clan before the transaction; "" without a clan.
+    const bool hasLeftClan = !player.formerClan.empty() && clan != player.formerClan;
+    if (!hasLeftClan) continue;
+    const std::string chat = std::string(Chat::channelPrefix) + player.formerClan;
+    clients.unsubscribe(id, chat);
+  }
+}
+
+// Called after a transaction. Sends what `push` and `publish` have collected.
+void Game::sendMessages() {
+  std::vector<Message> messages = std::exchange(outbox_, {});
+  for (Message& message : messages) message.send(message.receiver, std::move(message.data));
+}
+
+runtime::DelayedCall Game::after(double milliseconds, std::function<void()> changes) {
+  // Only scheduled if the changes fail. The delayed call owns its retry, so cancelling the call also cancels
+  // the retry. It is shared, since std::function makes copies of `changeOrRetry`.
+  const auto retry = std::make_shared<runtime::DelayedCall>();
+  const auto changeOrRetry = [this, changes = std::move(changes), retry] {
+    try {
+      runTransaction(changes);
+    } catch (...) {
+      *retry = after(retryAfter, changes);
+      throw;  // the timer logs the error
+    }
+  };
+  return {timers_, milliseconds, changeOrRetry};
+}
+
+// Players and clans
 
 // Each transaction loads the players that it needs, and so notices when a new day has begun for them.
 Player& Game::player(const std::string& id) {
@@ -132,30 +153,19 @@ Clan& Game::addClan(Record record) {
   return entry->second;
 }
 
+// Messages
+
 void Game::push(const std::string& player, Record data) {
-  outbox_.push_back({&push_, player, std::move(data)});
+  outbox_.push_back({clients.push, player, std::move(data)});
 }
 
 void Game::publish(const std::string& channel, Record data) {
-  outbox_.push_back({&publish_, channel, std::move(data)});
+  outbox_.push_back({clients.publish, channel, std::move(data)});
 }
 
 void Game::onRollback(std::function<void()> call) { onRollback_.push_back(std::move(call)); }
 
-runtime::DelayedCall Game::after(double milliseconds, std::function<void()> changes) {
-  // Only scheduled if the changes fail. The delayed call owns its retry, so cancelling the call also cancels
-  // the retry. It is shared, since std::function makes copies of `changeOrRetry`.
-  const auto retry = std::make_shared<runtime::DelayedCall>();
-  const auto changeOrRetry = [this, changes = std::move(changes), retry] {
-    try {
-      runTransaction(changes);
-    } catch (...) {
-      *retry = after(retryAfter, changes);
-      throw;  // the timer logs the error
-    }
-  };
-  return {timers_, milliseconds, changeOrRetry};
-}
+// Random numbers
 
 std::uint32_t Game::randomBelow(std::size_t end) {
   if (randomNumbers_.empty()) fetchRandomNumbers();

@@ -1,4 +1,5 @@
-// The game behind the server: players, duels, and the transactions that change them.
+// The game behind the server. All its parts get a reference to it: they load and change players and clans in
+// its transactions, and find each other by it.
 #pragma once
 
 #include <functional>
@@ -27,15 +28,33 @@ namespace server {
 
 class Game {
  public:
-  // Sends to one player, or to all subscribers of a channel
-  using Send = std::function<void(const std::string& receiver, runtime::Record data)>;
+  // The players' clients. By default, none is connected.
+  struct Clients {
+    // Sends to one player, or to all subscribers of a channel
+    using Send = std::function<void(const std::string& receiver, runtime::Record data)>;
+    Send push = [](const auto&, const auto&) {};
+    Send publish = [](const auto&, const auto&) {};
+    // Ends the subscription of a player who doesn't belong to the channel any more.
+    std::function<void(const std::string& player, const std::string& channel)> unsubscribe =
+        [](const auto&, const auto&) {};
+    std::function<bool(const std::string& player)> online = [](const auto&) { return false; };
+    // Returns the id of the client's run that has logged in last, since players may have several devices.
+    std::function<std::string(const std::string& player)> clientRunOf = [](const auto&) { return ""; };
+  };
+  struct Logs {
+    runtime::Log& limited;  // drops lines if a client causes too many
+    runtime::Log& full;
+  };
   Game(const Rules& rules, Database& database, const runtime::Clock& clock, runtime::Timers& timers,
-       runtime::Log& log, Send push, Send publish);
+       Logs logs, Clients clients);
 
   // A transaction. Players are saved after the changes, then the answer is sent, and then the pushes. If
   // `changes` or the saving throws, nothing has changed.
   void runTransaction(
       const std::function<void()>& changes, const std::function<void()>& answer = [] {});
+  // Makes the changes in a transaction after this time. If they can't be saved, it retries.
+  [[nodiscard]] runtime::DelayedCall after(double milliseconds, std::function<void()> changes);
+
   // Call these functions only within `runTransaction`, which saves the players and clans that they return.
   Player& player(const std::string& id);  // throws a Refusal if there is no such player
   Clan* clan(const std::string& tag);     // null if there is no such clan
@@ -44,24 +63,17 @@ class Game {
   void publish(const std::string& channel, runtime::Record data);
   // The function is called if the transaction fails, to restore values outside of the database.
   void onRollback(std::function<void()> call);
-  // Makes the changes in a transaction after this time. If they can't be saved, it retries.
-  [[nodiscard]] runtime::DelayedCall after(double milliseconds, std::function<void()> changes);
 
   // A random number from 0 to `end` - 1, which nobody can predict from earlier ones
   std::uint32_t randomBelow(std::size_t end);
-  // Ends the subscription of a player who doesn't belong to the channel any more.
-  std::function<void(const std::string& player, const std::string& channel)> unsubscribe = [](const auto&,
-                                                                                              const auto&) {};
-  // Writes to the log even if the client's limit is reached
-  std::function<void(const std::string& line)> logAlways = [this](const auto& line) { log.write(line); };
-  std::function<bool(const std::string& player)> online = [](const std::string&) { return false; };
-  // Returns the id of the client's run that has logged in last, since players may have several devices.
-  std::function<std::string(const std::string& player)> clientRunOf = [](const auto&) { return ""; };
 
   const Rules& rules;
   Database& database;
   const runtime::Clock& clock;
-  runtime::Log& log;
+  runtime::Log& log;      // for lines that clients cause: drops them if there are too many
+  runtime::Log& fullLog;  // for lines that mustn't be lost
+  const Clients clients;
+
   Duels duels{*this};
   RunningDuels runningDuels{*this, std::bind_front(&Duels::finish, &duels)};
   Arena arena{*this};
@@ -76,17 +88,19 @@ class Game {
   void changeDatabase(const std::function<void()>& changes);
   void savePlayersAndClans();
   void unsubscribeFromFormerClans();
+  void sendMessages();
   Clan* clanOf(const Player& player);
   void fetchRandomNumbers();
 
   runtime::Timers& timers_;
   std::vector<std::uint32_t> randomNumbers_;  // not used yet
-  const Send push_, publish_;
-  std::map<std::string, Player> players_;  // of the current transaction
+
+  // Of the current transaction
+  std::map<std::string, Player> players_;
   std::map<std::string, Clan> clans_;
   std::vector<std::function<void()>> onRollback_;
   struct Message {
-    const Send* send;
+    const Clients::Send& send;  // `clients.push` or `clients.publish`
     std::string receiver;
     runtime::Record data;
   };

@@ -3,34 +3,22 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-#include "lobby/rules/login_keys.h"
-#include "lobby/rules/user_keys.h"
 #include "net/http.h"
-#include "server/answers.h"
-#include "server/clean_text.h"
 #include "server/first_clans.h"
-#include "server/mail.h"
-#include "server/operations.h"
-#include "server/restrictions.h"
 
-using lobby::LoginKey, lobby::StatisticKey, lobby::UserKey;
-using runtime::member, runtime::Record, runtime::toText;
+using runtime::Record;
 
 namespace server {
 
-// Lines that clients cause are written to `limitedLog_`: `logLimiter_` passes them on to `fullLog` until the
-// client's limit is reached. These members are declared first, since all others may log.
 GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& fullLog,
                        const Options& options)
-    : logLimiter_(fullLog, clock),
+    : options_(options),
+      logLimiter_(fullLog, clock),
       timers_(clock, errors_),
-      sessions(timers_, limitedLog_, sessionCallbacks()),  // called only in `turn`, when all members exist
-      database(options.database, [&fullLog](const std::string& line) { fullLog.write(line); }),
-      options_(options),
-      clock_(clock),
-      game_(rules, database, clock, timers_, limitedLog_, std::bind_front(&Sessions::push, &sessions),
-            std::bind_front(&Sessions::publish, &sessions)),
-      accounts_(game_, options.newPlayersModel),
+      sessions_(timers_, logLimiter_.log, sessionCallbacks()),
+      database_(options.database, [&fullLog](const std::string& line) { fullLog.write(line); }),
+      game_(rules, database_, clock, timers_, {.limited = logLimiter_.log, .full = fullLog}, clientsOfGame()),
+      clientEvents_(game_, sessions_, options.newPlayersModel),
       testServices_(game_),
       waitingLine_(clock),
       http_(options_.address, options_.port, [this](const auto& exchange) { enqueue(exchange); }) {
@@ -43,38 +31,39 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
 
   http_.onTooManyConnections = [this](const std::string& origin) {
     logLimiter_.handleFor(origin, [&] {
-      limitedLog_.write("Rejected a connection from " + origin + ": too many connections");
+      logLimiter_.log.write("Rejected a connection from " + origin + ": too many connections");
     });
   };
-
-  // What the game needs from the server
   const std::size_t cacheMegabytes = rules.number("rules.database.memory_mb");
-  database.setCacheSize(cacheMegabytes << 20);
-  game_.logAlways = [&fullLog](const std::string& line) { fullLog.write(line); };
+  database_.setCacheSize(cacheMegabytes << 20);
   game_.pictures.server = address();
-  game_.unsubscribe = std::bind_front(&Sessions::unsubscribe, &sessions);
-  game_.online = std::bind_front(&Sessions::online, &sessions);
-  game_.clientRunOf = std::bind_front(&Sessions::clientRunOf, &sessions);
 
-  beginClans(rules, database, clock.unixTime());  // only if the database has none
+  beginClans(rules, database_, clock.unixTime());  // only if the database has none
   game_.wars.scheduleSavedWars();
   game_.runningDuels.resumeAfterRestart();
 }
 
-// Returns the functions that `sessions` calls when clients log in, send something or leave.
+// Returns the functions that `sessions_` calls when clients log in, send something or leave. This only
+// happens in `turn`, when all members exist.
 Sessions::Callbacks GameServer::sessionCallbacks() {
-  const auto onLeave = [this](const std::string& player, bool hasLoggedOut) {
-    game_.runTransaction([&] { game_.duels.suspendOrLeave(player, hasLoggedOut); });
-  };
   const auto isInDuel = [this](const std::string& player, const std::string& clientRun) {
     return game_.runningDuels.fightsIn(player, clientRun);
   };
-  return {.login = std::bind_front(&GameServer::login, this),
-          .onRequest = std::bind_front(&GameServer::handleRequest, this),
-          .onPublish = std::bind_front(&GameServer::handlePublished, this),
-          .onLeave = onLeave,
+  return {.login = std::bind_front(&ClientEvents::onLogin, &clientEvents_),
+          .onRequest = std::bind_front(&ClientEvents::onRequest, &clientEvents_),
+          .onPublish = std::bind_front(&ClientEvents::onPublish, &clientEvents_),
+          .onLeave = std::bind_front(&ClientEvents::onLeave, &clientEvents_),
           .isInDuel = isInDuel,
-          .mayRead = std::bind_front(&GameServer::mayRead, this)};
+          .mayRead = std::bind_front(&ClientEvents::mayRead, &clientEvents_)};
+}
+
+// Returns the functions by which the game reaches players' clients.
+Game::Clients GameServer::clientsOfGame() {
+  return {.push = std::bind_front(&Sessions::push, &sessions_),
+          .publish = std::bind_front(&Sessions::publish, &sessions_),
+          .unsubscribe = std::bind_front(&Sessions::unsubscribe, &sessions_),
+          .online = std::bind_front(&Sessions::online, &sessions_),
+          .clientRunOf = std::bind_front(&Sessions::clientRunOf, &sessions_)};
 }
 
 std::string GameServer::address() const {
@@ -90,14 +79,14 @@ void GameServer::turn(int milliseconds) {
   waitingLine_.serve();
   timers_.turn();
   game_.wars.continueDueWars();
-  sessions.flush(/*isBusy=*/!waitingLine_.isEmpty());  // sends the messages that have accumulated
+  sessions_.flush(/*isBusy=*/!waitingLine_.isEmpty());  // sends the messages that have accumulated
   logLimiter_.turn();
 }
 
 // Called when a request has arrived. Adds it to the waiting line, which calls the function below when it is
 // the request's turn, and again while that returns true.
 void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
-  const auto request = sessions.makeRequest(exchange);
+  const auto request = sessions_.makeRequest(exchange);
   waitingLine_.add(accountsToCharge(*request), [this, request] {
     bool isUnfinished = false;  // stays false if `serve` throws
     const auto serveNextPart = [&] { isUnfinished = serve(*request); };
@@ -110,12 +99,12 @@ void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
 
 // An account and an address are charged for the time that a request takes; "" isn't charged. The more both
 // have used lately, the longer their requests wait while there are others.
-WaitingLine::Asker GameServer::accountsToCharge(const Sessions::Request& request) {
+WaitingLine::Asker GameServer::accountsToCharge(const Sessions::Request& request) const {
   static constexpr std::size_t longestLogin = 4 << 10;  // bytes
   const bool isLoggedIn = !request.player.empty();
   if (isLoggedIn) {
     // Regular players only pay for themselves, so they don't wait because of others at the same address.
-    const bool isRegular = knownPlayers_[request.player].isRegular;
+    const bool isRegular = clientEvents_.isRegular(request.player);
     return {.account = request.player, .address = isRegular ? "" : request.origin};
   }
 
@@ -129,7 +118,7 @@ WaitingLine::Asker GameServer::accountsToCharge(const Sessions::Request& request
 bool GameServer::serve(Sessions::Request& request) {
   HttpServer::Exchange& exchange = *request.exchange;
   if (exchange.isTooLong) {
-    limitedLog_.write("Rejected a request from " + request.asker + ": it is too long");
+    logLimiter_.log.write("Rejected a request from " + request.asker + ": it is too long");
     exchange.answer(/*body=*/"", /*status=*/413);
     return false;
   }
@@ -138,7 +127,7 @@ bool GameServer::serve(Sessions::Request& request) {
     return false;
   }
   const bool isForSession = exchange.path.find("/bayeux") != std::string::npos;
-  if (isForSession) return sessions.handleNextMessage(request);
+  if (isForSession) return sessions_.handleNextMessage(request);
 
   const bool isServed = options_.testStore && testServices_.serve(exchange);
   if (!isServed) exchange.answer(/*body=*/"", /*status=*/404);
@@ -154,151 +143,6 @@ void GameServer::sendAddress(HttpServer::Exchange& exchange) const {
   const std::string function = isNumber ? callback : "";
   const Record argument = {{"node_url", address()}};
   exchange.answer(function + "(" + argument.dump() + ")");
-}
-
-// Logins
-
-// Distinguishes regular players from accounts that were just created.
-static bool isRegularPlayer(const Player& player) {
-  static constexpr std::uint32_t enoughDuels = 10;
-  return player.countedForAchievements(StatisticKey::DUELS_PLAYED) >= enoughDuels;
-}
-
-// Called when a client logs in.
-Sessions::Login GameServer::login(const Record& authentication, const HttpServer::Exchange& asker) {
-  const auto onIdentified = [&](Player& player) { prepareSession(player, authentication); };
-  return accounts_.login(authentication, asker, onIdentified);
-}
-
-// Updates the record that the player gets after the login.
-void GameServer::prepareSession(Player& player, const Record& authentication) {
-  static constexpr std::size_t longestLanguage = 10;
-  player.record["logins"] = runtime::toUnsigned(player.record["logins"]) + 1;
-  player.record["language"] = cleaned(toText(member(authentication, "lang")), longestLanguage);
-
-  // Only records of new players contain mail, which is moved to the mailbox at their first login.
-  const Record letters = member(player.record, "mail");
-  if (!letters.is_null()) {
-    player.record.erase("mail");
-    fillMailbox(game_, player.id, letters);
-  }
-
-  player.session()[LoginKey::HAS_MAIL_TO_FETCH] = hasNewMail(game_, player);
-  player.session()[LoginKey::SEASONS] = game_.ranking.seasons();
-  player.session()[LoginKey::BAN] = banOf(player);
-  player.user()[UserKey::LAST_LOGIN_MS] = player.now;
-  game_.calendar.updateEvents(player);
-  game_.wars.notifyAfterLogin(player);
-
-  const double gameClockStart = clock_.unixTime() - player.now;
-  knownPlayers_[player.id] = {.gameClockStart = gameClockStart, .isRegular = isRegularPlayer(player)};
-}
-
-// Requests
-
-// The name of "misc.commands" includes its command: "misc: practice_reward".
-static std::string operationNameOf(const Record& request) {
-  static constexpr std::string_view suffix = ".commands";
-  const std::string name = toText(member(request, "__cmd"));
-  if (!name.ends_with(suffix)) return name;
-  const std::string area = name.substr(0, name.size() - suffix.size());
-  const std::string command = toText(member(request, "command"));
-  return area + ": " + command;
-}
-
-// Clients only get the texts of refusals, since others may contain file names. After "busy", clients retry.
-static std::string errorForClients(const std::exception& error) {
-  if (dynamic_cast<const Refusal*>(&error)) return error.what();
-  if (dynamic_cast<const Database::Busy*>(&error)) return "busy";
-  return "failed";
-}
-
-// Adds what clients show all the time to each answer.
-static void addStatus(Game& game, const Player& player, Record& answer) {
-  answer["__a"] = runtime::toUnsigned(member(player.user(), UserKey::ACHIEVEMENTS));
-  answer["__m"] = hasNewMail(game, player);
-  const Clan* clan = player.clan();
-  if (!clan) return;
-  answer["__ct"] = clan->treasury();  // the clan's coins
-  answer["__ph"] = runtime::toUnsigned(member(player.user(), UserKey::PENDING_HONOR_X100));
-}
-
-// Called for each request of a player's client, such as "misc.commands".
-void GameServer::handleRequest(const std::string& player, const Record& data) {
-  const std::string name = operationNameOf(data);
-  const OperationRow* operation = findOperation(name);
-  if (!operation) {
-    limitedLog_.write(player + " sent an unknown request: " + quote(name));
-    return answerWithFailure(player, data, "unknown_request");
-  }
-
-  Record answer;
-  const auto runOperation = [&] {
-    // Banned players can still fetch their data, which contains the ban.
-    const bool isForbidden = name != "users.fetch_own_data" && !banOf(game_.player(player)).is_null();
-    rejectUnless(!isForbidden, "banned");
-    answer = answerOnce(*operation, {game_, player, data});
-    const Player& asker = game_.player(player);
-    knownPlayers_[player].isRegular = isRegularPlayer(asker);
-    addStatus(game_, asker, answer);
-  };
-  try {
-    game_.runTransaction(runOperation, [&] { answerRequest(player, data, std::move(answer)); });
-  } catch (const CodedRefusal& refusal) {
-    // A normal answer, for which the client has a message
-    answerRequest(player, data, {{"error", refusal.what()}});
-  } catch (const std::exception& error) {
-    limitedLog_.write(player + ", " + quote(name) + ": " + messageForLog(error));
-    answerWithFailure(player, data, errorForClients(error));
-  }
-}
-
-// Sends the answer with the request's id, by which the client finds the function that waits for it.
-void GameServer::answerRequest(const std::string& player, const Record& request, Record answer) {
-  const Record& requestId = member(request, "__cbid");
-  const bool expectsAnswer = !requestId.is_null();
-  if (!expectsAnswer) return;
-  answer["__cbid"] = requestId;
-  answer["__g_time"] = clock_.unixTime() - knownPlayers_[player].gameClockStart;  // the player's game clock
-  sessions.answer(player, std::move(answer));
-}
-
-// For the client, "__error" means that the request has failed, and "__noncritical" keeps the session.
-void GameServer::answerWithFailure(const std::string& player, const Record& request,
-                                   const std::string& error) {
-  answerRequest(player, request, {{"__error", error}, {"__noncritical", true}});
-}
-
-// Called when a player subscribes to a channel.
-bool GameServer::mayRead(const std::string& player, const std::string& channel) {
-  const bool isChat = channel.starts_with(Chat::channelPrefix);
-  if (!isChat) return true;  // such as "/arena/room"
-  bool isAllowed = false;
-  // Players can only be loaded in a transaction.
-  game_.runTransaction([&] { isAllowed = game_.chat.mayRead(game_.player(player), channel); });
-  return isAllowed;
-}
-
-// Called when a player publishes a message on a channel, such as "/chat/global_en/say". The answer is sent on
-// the same channel.
-void GameServer::handlePublished(const std::string& player, const std::string& channel, const Record& data) {
-  const bool isChat = channel.starts_with(Chat::channelPrefix);
-  // The names of such operations begin with a slash, as in "/arena/command". Others can't be called in this
-  // way.
-  const OperationRow* operation = channel.starts_with("/") ? findOperation(channel) : nullptr;
-  rejectUnless(isChat || operation, "unknown channel");
-
-  Record answer;
-  const auto handle = [&] {
-    Player& sender = game_.player(player);
-    rejectUnless(banOf(sender).is_null(), "banned");
-    if (isChat) {
-      answer = game_.chat.handleMessage(sender, channel, data);
-    } else {
-      answer = operation->run({game_, player, data});
-    }
-  };
-  game_.runTransaction(handle, [&] { sessions.deliver(player, channel.c_str(), std::move(answer)); });
 }
 
 }  // namespace server

@@ -1,11 +1,14 @@
 // The game server, whose owner calls `turn` in a loop. `./run` starts one beside the game.
+//
+// Its parts pass requests on to each other: `HttpServer` receives them, `WaitingLine` decides whose turn it
+// is, `Sessions` finds out which player has sent them, and `ClientEvents` answers them with the help of
+// `Game`.
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <string>
 
-#include "server/accounts.h"
+#include "server/client_events.h"
 #include "server/client_log.h"
 #include "server/game.h"
 #include "server/sessions.h"
@@ -15,11 +18,6 @@
 namespace server {
 
 class GameServer {
-  ClientLog logLimiter_;
-  runtime::Log& limitedLog_{logLimiter_.log};
-  runtime::Errors errors_{limitedLog_};
-  runtime::Timers timers_;
-
  public:
   struct Options {
     std::string address = "127.0.0.1";
@@ -37,34 +35,28 @@ class GameServer {
   void turn(int milliseconds);
   std::string address() const;  // for clients: "http://127.0.0.1:7780"
 
-  Sessions sessions;
-  Database database;
+  Sessions& sessions() { return sessions_; }
+  Database& database() { return database_; }
   Game& game() { return game_; }
 
  private:
   Sessions::Callbacks sessionCallbacks();
+  Game::Clients clientsOfGame();
   void enqueue(const HttpServer::ExchangePtr& exchange);
-  WaitingLine::Asker accountsToCharge(const Sessions::Request& request);
+  WaitingLine::Asker accountsToCharge(const Sessions::Request& request) const;
   bool serve(Sessions::Request& request);
   void sendAddress(HttpServer::Exchange& exchange) const;
-  Sessions::Login login(const runtime::Record& authentication, const HttpServer::Exchange& asker);
-  void prepareSession(Player& player, const runtime::Record& authentication);
-  void handleRequest(const std::string& player, const runtime::Record& data);
-  void answerRequest(const std::string& player, const runtime::Record& request, runtime::Record answer);
-  void answerWithFailure(const std::string& player, const runtime::Record& request, const std::string& error);
-  bool mayRead(const std::string& player, const std::string& channel);
-  void handlePublished(const std::string& player, const std::string& channel, const runtime::Record& data);
 
   const Options options_;
-  const runtime::Clock& clock_;
+  // Lines that clients cause are written to its log, which drops them when the client's limit is reached.
+  ClientLog logLimiter_;
+  runtime::Errors errors_{logLimiter_.log};
+  runtime::Timers timers_;
+  Sessions sessions_;
+  Database database_;
   Game game_;
-  Accounts accounts_;
+  ClientEvents clientEvents_;
   TestServices testServices_;
-  struct KnownPlayer {
-    double gameClockStart = 0;  // Unix time
-    bool isRegular = false;
-  };
-  std::map<std::string, KnownPlayer> knownPlayers_;  // who have logged in
   WaitingLine waitingLine_;
   HttpServer http_;
 };

@@ -11,26 +11,12 @@
 #include "runtime/compression.h"
 #include "runtime/encodings.h"
 #include "runtime/text.h"
-#include "server/first_clans.h"
+#include "server/model_players.h"
 
 using lobby::LoginKey, lobby::UserKey;
+using runtime::member, runtime::Record;
 
 namespace server {
-
-using runtime::member;
-using runtime::Record;
-
-void replaceRelativeDates(Record& record, double unixTime) {
-  if (!record.is_structured()) return;  // neither an object nor a list
-
-  const bool isRelativeDate = record.is_object() && record.size() == 1 && record.contains("days_ago");
-  if (isRelativeDate) {
-    const double daysAgo = runtime::toNumber(record["days_ago"]);
-    record = unixTime - daysAgo * core::MS_IN_DAY;
-    return;
-  }
-  for (Record& value : record) replaceRelativeDates(value, unixTime);
-}
 
 // In the file, each building has its own prices and effects; the clients' configuration has separate tables
 // for these.
@@ -62,15 +48,13 @@ static Record configOf(const Record& file) {
   return config;
 }
 
-static std::string pack(const Record& record) {
-  const std::string compressed = runtime::deflate(record.dump());
-  return runtime::toBase64(compressed);
-}
+// The parts that depend on the player
+struct PlayersData {
+  Record user, session;
+  bool registersNow;
+};
 
-std::string packedConfig(const Record& file) { return pack(configOf(file)); }
-
-Record loginRecord(const Record& file, const Record& player, const std::string& qvuid, double unixTime,
-                   const std::string& packedConfig) {
+static PlayersData playersDataOf(const Record& file, const Record& player, double unixTime) {
   Record user = member(player, "user");
   const bool isModelPlayer = !user.contains(UserKey::REG_DATE);
   if (isModelPlayer) {
@@ -79,41 +63,38 @@ Record loginRecord(const Record& file, const Record& player, const std::string& 
   }
   // The player's game clock counts from the registration.
   const double gameTime = unixTime - runtime::toNumber(user[UserKey::REG_DATE]);
-  const bool registersNow = gameTime == 0;
 
   Record session = member(file, "session");  // the same for all players
   session.update(member(player, "session"));
   session[LoginKey::G_TIME_MS] = gameTime;
   replaceRelativeDates(session, unixTime);
+  return {.user = std::move(user), .session = std::move(session), .registersNow = gameTime == 0};
+}
 
-  const bool isPacked = !packedConfig.empty();
-  const auto toJsonOrPacked = [isPacked](const Record& record) {
-    return isPacked ? pack(record) : record.dump();
-  };
-  return {{"first_session", registersNow},
-          {"user", toJsonOrPacked(user)},
-          {"config", isPacked ? packedConfig : configOf(file).dump()},
-          {"session", toJsonOrPacked(session)},
+Record loginRecord(const Record& file, const Record& player, const std::string& qvuid, double unixTime) {
+  const PlayersData data = playersDataOf(file, player, unixTime);
+  return {{"first_session", data.registersNow},
+          {"user", data.user.dump()},
+          {"config", configOf(file).dump()},
+          {"session", data.session.dump()},
           {"qvuid", qvuid}};
 }
 
-Record modelMergedWithBase(const Record& file, const std::string& name) {
-  const Record& model = member(member(file, "players"), name);
-  const Record& baseName = member(model, "like");
-  if (baseName.is_null()) return model;  // the model has all values itself
-
-  Record merged = modelMergedWithBase(file, runtime::toText(baseName));
-  merged.merge_patch(model);
-  merged.erase("like");
-  return merged;
+static std::string pack(const Record& record) {
+  const std::string compressed = runtime::deflate(record.dump());
+  return runtime::toBase64(compressed);
 }
 
-Record modelPlayer(const Record& file, const std::string& name) {
-  Record player = modelMergedWithBase(file, name);
-  const std::string id = "se@" + name;  // "se" is the platform of players without a network
-  const Record clan = clanOfModelPlayer(file, player, id);
-  if (!clan.is_null()) player["session"]["clan"] = clan;
-  return player;
+std::string packConfig(const Record& file) { return pack(configOf(file)); }
+
+Record packedLoginRecord(const Record& file, const Record& player, const std::string& qvuid, double unixTime,
+                         const std::string& packedConfig) {
+  const PlayersData data = playersDataOf(file, player, unixTime);
+  return {{"first_session", data.registersNow},
+          {"user", pack(data.user)},
+          {"config", packedConfig},
+          {"session", pack(data.session)},
+          {"qvuid", qvuid}};
 }
 
 }  // namespace server

@@ -6,7 +6,7 @@
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/user_keys.h"
 #include "server/game.h"
-#include "server/login_record.h"
+#include "server/model_players.h"
 #include "server/secret.h"
 
 using lobby::LoginKey, lobby::UserKey;

@@ -7,7 +7,7 @@
 #include "runtime/lists.h"
 #include "server/clan.h"
 #include "server/database.h"
-#include "server/login_record.h"
+#include "server/model_players.h"
 
 using lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toText;

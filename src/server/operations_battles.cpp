@@ -5,7 +5,9 @@
 #include "lobby/rules/enums.h"
 #include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
+#include "server/new_cards.h"
 #include "server/operations.h"
+#include "server/regenerating_points.h"
 
 using lobby::StatisticKey, lobby::UserKey;
 using platform::StaticConfig::PORTAL_SEAL2_ID, platform::StaticConfig::PORTAL_SEAL3_ID,
@@ -18,7 +20,7 @@ namespace server {
 
 // Gives the player a reward, and returns the fields of the answer.
 static Record rewardCoins(Player& player, std::uint32_t coins) {
-  const std::uint32_t earned = player.earn("softcurrency", coins);  // with the player's bonuses
+  const std::uint32_t earned = player.gainWithBonuses("softcurrency", coins);
   return {{"softcurrency_gain", earned}, {"softcurrency", player.total("softcurrency")}};
 }
 
@@ -52,7 +54,7 @@ static const char* sealShards(Trial trial) {
 
 static std::uint32_t shardsOfFirstSeal(const Player& player) {
   const double secondsPerShard = player.rules.variables.PORTAL_SHARD_REGEN_PERIOD;
-  return player.points("portal_shard", {.cap = PORTAL_SEAL_SHARDS, .period = secondsPerShard});
+  return pointsOf(player, "portal_shard", {.cap = PORTAL_SEAL_SHARDS, .period = secondsPerShard});
 }
 
 // Whether the seal that opens this trial has all shards

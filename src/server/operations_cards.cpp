@@ -159,7 +159,8 @@ static std::uint32_t drawNewLevel(Game& game, const UpgradeAttempt& attempt) {
 static void finishUpgrade(const Request& request, const std::string& card, const UpgradeAttempt& attempt,
                           std::uint32_t newLevel, Record& answer) {
   Player& player = request.player();
-  if (newLevel > attempt.level) {
+  const std::uint32_t lowestPublishedLevel = request.game.rules.number("rules.chat.upgrade_news_from");
+  if (newLevel > attempt.level && newLevel >= lowestPublishedLevel) {
     request.game.chat.publishNews(player, lobby::ChatMessage::TYPE_CARDUPGRADE, {card, newLevel});
   }
   if (newLevel != attempt.level) {

@@ -57,7 +57,7 @@ static Record openChest(const Request& request) {
     answer["resulting_cards"] = runtime::join(cards, ";");
   } else {
     rejectUnless(lobby::findResource(content), "the chest's content is an unknown resource");
-    player.earn(content, amount);
+    player.gainWithBonuses(content, amount);
     answer[content] = player.total(content);
   }
   player.increment(StatisticKey::TROPHIES_OPENED);

@@ -16,6 +16,7 @@
 #include "runtime/text.h"
 #include "server/counters.h"
 #include "server/mail.h"
+#include "server/new_cards.h"
 
 using lobby::CardElementType, lobby::ClanBuildingType, lobby::ItemKey, lobby::UserKey;
 using platform::StaticConfig::MILITARY_RANK_ID;
@@ -165,7 +166,7 @@ static Record kick(const Request& request) {
   const std::string id = toText(request["qvuid"]);
   const bool isOtherMember = clan.has(id) && id != clan.leader();
   answerErrorUnless(isOtherMember, "no_member");
-  answerErrorUnless(!request.game.online(id), "user_online");
+  answerErrorUnless(!request.game.clients.online(id), "user_online");
   leaveClan(request.game, request.game.player(id), "MEMBER_KICK");
   writeMail(request.game, id,
             {.kind = "CLAN_EXPELLED", .sender = senderOf(clan), .attachment = {{"clan", clan.tag()}}});

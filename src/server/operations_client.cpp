@@ -46,9 +46,9 @@ static Record fetchOwnData(const Request& request) {
 
   const Record record = recordForClient(game, player);
   Record answer =
-      loginRecord(*game.rules.file, record, player.id, game.clock.unixTime(), game.rules.packedConfig);
+      packedLoginRecord(*game.rules.file, record, player.id, game.clock.unixTime(), game.rules.packedConfig);
   answer["first_session"] = member(player.record, "logins") == 1;
-  Record purchase = nextTransaction(game, player);
+  Record purchase = nextGoods(game, player);
   if (!purchase.is_null()) answer["inapp_txn"] = std::move(purchase);
   // The answer contains the friends who have sent keys. Clients only show them once they have started.
   if (hasJustStarted) player.session().erase(LoginKey::CHESTKEY_SENDERS);
@@ -67,7 +67,7 @@ static Record takeTicket(const Request& request) {
   const double nextAllowed = toNumber(lastTicket) + pause;
   rejectUnless(isFirst || player.now + clockTolerance >= nextAllowed, "too early for another one");
   lastTicket = player.now;
-  request.game.logAlways(player.id + " asks for support: " + quote(request["text"], longest));
+  request.game.fullLog.write(player.id + " asks for support: " + quote(request["text"], longest));
   return Record::object();
 }
 

@@ -194,7 +194,7 @@ static Record exitDungeon(const Request& request) {
 
   const std::uint32_t mobs = request.amount("mobs_defeated", mostMobs);
   const std::uint32_t coins = mobs * player.rules.number("rules.dungeon.coins_per_mob");
-  Record answer = {{"mobs_reward", player.earn("softcurrency", coins)}};
+  Record answer = {{"mobs_reward", player.gainWithBonuses("softcurrency", coins)}};
   const bool hadBoss = toInteger(member(run, "boss_encounter_room")) >= 0;  // -1 if there was none
   const bool hasBeatenBoss = hadBoss && request["boss_defeated"] == true;
   if (hasBeatenBoss && hadTimeForTreasure) giveRecipe(player, toText(run["target_recipe"]), answer);

@@ -6,6 +6,7 @@
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/user_keys.h"
 #include "runtime/lists.h"
+#include "server/new_cards.h"
 #include "server/operations.h"
 
 using lobby::LoginKey, lobby::UserKey, lobby::WeeklyEventType;
@@ -118,7 +119,7 @@ static Record openSecretChest(const Request& request) {
   rejectUnless(player.now + clockTolerance >= toNumber(waitEnd), "too early");
   player.user().erase(LoginKey::SECRET_END_TIME_MS);  // removes the chest
   const std::uint32_t reward = player.rules.number("rules.events.secret_chest.coins");
-  const std::uint32_t coins = player.earn("softcurrency", reward);  // with the player's bonuses
+  const std::uint32_t coins = player.gainWithBonuses("softcurrency", reward);
   request.game.calendar.updateEvents(player);  // adds this week's chest, if the opened one was older
   const Record& nextWaitEnd = member(player.user(), LoginKey::SECRET_END_TIME_MS);  // null: no new chest
   return {{"softcurrency_gain", coins},

@@ -7,6 +7,7 @@
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/user_keys.h"
 #include "server/lottery.h"
+#include "server/new_cards.h"
 #include "server/operations.h"
 #include "server/videos.h"
 

@@ -1,5 +1,5 @@
-// The buildings of a player's kingdom, and the library, which sells goods for scrolls. Mines and trophy chests
-// have files of their own.
+// The buildings of a player's kingdom, and the library, which sells goods for scrolls. Mines and trophy
+// chests have files of their own.
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/enums.h"

@@ -48,7 +48,7 @@ static Record collectFromMine(const Request& request) {
 
   const char* resource = lobby::BuildingKind::of(id).mine.resource;
   const std::uint32_t yield = variables.mineYield(id, mine.level(), mine.occupied_slots());
-  const std::uint32_t gain = player.earn(resource, yield);  // with the player's bonuses
+  const std::uint32_t gain = player.gainWithBonuses(resource, yield);
   return {{"gain", gain}, {resource, player.total(resource)}, {"regen_end_time", end}};
 }
 

@@ -90,7 +90,7 @@ static Record endRaid(const Request& request) {
 
   const std::uint32_t slot = toUnsigned(raid["slot"]);
   const std::uint32_t loot = lobby::ServerVariables::itemOrZero(player.rules.variables.REWARD_RAID, slot);
-  const std::uint32_t coins = victory ? player.earn("softcurrency", loot) : 0;
+  const std::uint32_t coins = victory ? player.gainWithBonuses("softcurrency", loot) : 0;
   Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
   updateRaidDifficulty(player, victory);
   player.increment(StatisticKey::RAIDS_MADE);

@@ -9,6 +9,7 @@
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/counters.h"
+#include "server/new_cards.h"
 #include "server/operations.h"
 #include "server/orders.h"
 #include "server/store.h"
@@ -57,7 +58,7 @@ static Record giveCatalysts(const Request& request, const std::string& item) {
 
 static Record giveCoins(const Request& request, const std::string& item) {
   const std::uint32_t amount = amountIn(request, item);
-  request.player().receive("softcurrency", amount);  // the clan gets no share of bought coins
+  request.player().gainUnearned("softcurrency", amount);  // the clan gets no share of bought coins
   return {{"softcurrency_gain", amount}};
 }
 
@@ -161,12 +162,12 @@ static Record purchase(const Request& request) {
 
 // Purchases in the stores of phones, for real money
 
-// Ends the transaction that the client has received, and returns the next one.
+// Gives the player the goods that the client has received, and returns those of the next payment.
 static Record deliver(const Request& request) {
   Player& player = request.player();
-  const std::string received = toText(request["received"]);  // the transaction's id
-  endTransaction(request.game, player, received);
-  const Record next = nextTransaction(request.game, player);
+  const std::string received = toText(request["received"]);  // the payment's id
+  confirmGoods(request.game, player, received);
+  const Record next = nextGoods(request.game, player);
   if (next.is_null()) return Record::object();
   return {{"inapp_txn", next}};
 }

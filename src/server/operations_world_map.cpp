@@ -11,7 +11,9 @@
 #include "runtime/text.h"
 #include "server/duel_rewards.h"
 #include "server/explored_world.h"
+#include "server/new_cards.h"
 #include "server/operations.h"
+#include "server/regenerating_points.h"
 #include "server/revived_bosses.h"
 #include "server/trophies.h"
 #include "server/world_finds.h"
@@ -149,7 +151,7 @@ static void payExploration(Player& player, std::uint32_t points) {
   const Record& begun = member(member(player.record, "explores"), "since");
   const bool isKnown = !begun.is_null();  // false if the client has never loaded the map
   const double exploringSince = isKnown ? toNumber(begun) : player.now;
-  player.spendPoints("expts", points, explorationRate(player), exploringSince);
+  spendPoints(player, "expts", points, explorationRate(player), exploringSince);
 }
 
 // Saves the cells that the player has changed since the last commit, after checking that this was possible.
@@ -228,7 +230,7 @@ static Record beatBoss(const Request& request, const Cell& cell, core::OffsetCoo
   countBossFight(request);
   const double power = lobby::bossPower(place);
   const std::uint32_t reward = rewardForPower(request.game.rules, "rules.bosses.coins", power);
-  const std::uint32_t coins = player.earn("softcurrency", reward);  // with the player's bonuses
+  const std::uint32_t coins = player.gainWithBonuses("softcurrency", reward);
   Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
   giveBossReward(request, cell, answer);
   player.user()[UserKey::BONUS_HP] = 0;  // was used up in the fight
@@ -246,7 +248,7 @@ static Record takeResource(const Request& request, const Cell& cell) {
   const std::uint32_t least = toUnsigned(range[0]);
   const std::uint32_t most = toUnsigned(range[1]);
   const std::uint32_t amount = least + game.randomBelow(most - least + 1);
-  const std::uint32_t gain = player.earn(resource, amount);  // with the player's bonuses
+  const std::uint32_t gain = player.gainWithBonuses(resource, amount);
   Record answer = {{"resource_gain", gain},
                    {lobby::resourceOf(resource).total_key, player.total(resource)},
                    {"new_miners", 0}};

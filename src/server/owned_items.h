@@ -1,5 +1,5 @@
-// The saved values of a player's items, by ItemKey, for requests that use or change an item. These functions throw
-// a Refusal if the player can't use it.
+// The saved values of a player's items, by ItemKey, for requests that use or change an item. These functions
+// throw a Refusal if the player can't use it.
 #pragma once
 
 #include <string>

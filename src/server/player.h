@@ -1,4 +1,6 @@
 // One player: the record that the next login reads, and operations on it.
+//
+// A player exists for one transaction, which saves the record at its end. See `Game::player`.
 #pragma once
 
 #include <cstdint>
@@ -11,7 +13,6 @@
 #include <vector>
 
 #include "lobby/rules/deck_preset.h"
-#include "lobby/rules/regenerating_pool.h"
 #include "lobby/rules/user_keys.h"
 #include "runtime/record.h"
 #include "server/daily_quests.h"
@@ -32,22 +33,6 @@ class Player {
 
   const std::string id;
   const Rules& rules;
-  std::string name() const;  // as others see it
-
-  const double now;  // the player's game clock: milliseconds since `gameClockStart`
-  // Both are Unix times in milliseconds. They only differ for players who began with the data of a model
-  // player who registered some days ago: the game clock then began that many days earlier.
-  double gameClockStart() const;
-  double registrationTime() const;
-
-  // What the player had when this transaction began
-  const std::string formerClan;  // its tag
-  const std::uint32_t formerCoinsEarned;
-  std::uint32_t coinsEarned() const;  // in total, until now
-  // What was spent in this transaction, by resource. Payments from the clan's treasury have their own key.
-  std::map<std::string_view, std::uint32_t> spent;
-  std::uint32_t coinsInBet = 0;  // which can't be spent
-
   // "user" and "session" are as clients read them; everything else is only for the server.
   runtime::Record record;
   runtime::Record& user();
@@ -55,70 +40,76 @@ class Player {
   const runtime::Record& user() const;
   const runtime::Record& session() const;
 
+  std::string name() const;  // as others see it
+  const double now;          // the player's game clock: milliseconds since `gameClockStart`
+  // Both are Unix times in milliseconds. They only differ for players who began with the data of a model
+  // player who registered some days ago: the game clock then began that many days earlier.
+  double gameClockStart() const;
+  double registrationTime() const;
+
   // Resources, by name or by their field in answers, such as "softcurrency". `total` returns how much of it
-  // the player has, and the functions that change this return the new total.
+  // the player has.
   std::uint32_t total(std::string_view resource) const;
-  std::uint32_t gain(std::string_view resource, std::uint32_t amount);     // the clan gets a share
-  std::uint32_t receive(std::string_view resource, std::uint32_t amount);  // without a share for the clan
+  // These return the new total. What a player gains counts as earned, and the clan gets a share of coins.
+  // Neither is true for unearned resources, such as coins that were bought.
+  std::uint32_t gain(std::string_view resource, std::uint32_t amount);
+  std::uint32_t gainUnearned(std::string_view resource, std::uint32_t amount);
   std::uint32_t pay(std::string_view resource, std::uint32_t amount);  // throws a Refusal if it isn't enough
-  // Returns the amount that a player gets for playing: coins are increased by the bonuses for rank and VIP.
-  // The lobby computes the same.
+  // Increases an amount of coins by the player's bonuses for rank and VIP. The lobby computes the same.
   std::uint32_t withBonuses(std::string_view resource, std::uint32_t amount, bool inDuel = false) const;
   // Gives the player this amount with its bonuses, and returns what was given.
-  std::uint32_t earn(std::string_view resource, std::uint32_t amount, bool inDuel = false);
-  // Counts an event in the statistics and, if `isRewarded` is true, for achievements and daily quests
-  void increment(const char* statistic, bool isRewarded = true);
-  std::uint32_t countedForAchievements(const char* statistic) const;  // only what counts for achievements
+  std::uint32_t gainWithBonuses(std::string_view resource, std::uint32_t amount, bool inDuel = false);
   // Updates a cached answer that is sent again: the totals of resources, and the progress of quests.
   void updateTotals(runtime::Record& answer) const;
+
+  // What has changed in this transaction
+  const std::string formerClan;  // its tag when the transaction began
+  const std::uint32_t formerCoinsEarned;
+  std::uint32_t coinsEarned() const;  // in total, until now
+  // What was spent, by resource. Payments from the clan's treasury have their own key.
+  std::map<std::string_view, std::uint32_t> spent;
+  std::uint32_t coinsInBet = 0;  // which can't be spent
+
+  // Statistics. Counts an event, also for achievements and daily quests if `isRewarded` is true
+  void increment(const char* statistic, bool isRewarded = true);
+  std::uint32_t countedForAchievements(const char* statistic) const;  // only what counts for achievements
+  DailyQuests quests{*this};
 
   // Items
   std::uint32_t amountOf(const std::string& id) const;                    // how many the player owns
   std::uint32_t itemValue(const std::string& id, const char* key) const;  // of an ItemKey; 0 if it isn't set
   void addItem(const std::string& id, std::uint32_t amount = 1);
+  void removeItem(const std::string& id);  // one copy; the last one is removed from the decks, too
+  // Completes an upgrade. Those whose time is up are completed when a player is loaded.
+  void completeUpgrade(const std::string& building);
+
+  // Cards
+  bool ownsCard(const std::string& id) const;  // includes cards that everybody has
+  // Units without a tier that the player doesn't own: all, or only those of this CardSubtierType
+  std::vector<std::string> missingTierlessUnits(std::optional<std::uint32_t> subtier = {}) const;
   // Gives the player golden cards, which are used up when they are played. A black card is a permanent golden
   // one: if the player has it, all other copies become scrolls, which are added to the answer.
   void addGoldenCards(const std::vector<std::string>& cards, runtime::Record& answer);
   void blacken(const std::string& card, runtime::Record& answer);  // gives the player the black card
   bool hasBlack(const std::string& card) const;
-  void removeItem(const std::string& id);      // one copy; the last one is removed from the decks, too
-  bool ownsCard(const std::string& id) const;  // includes cards that everybody has
-  // Units without a tier that the player doesn't own: all, or only those of this CardSubtierType
-  std::vector<std::string> missingTierlessUnits(std::optional<std::uint32_t> subtier = {}) const;
-  bool addShards(const std::string& card, std::uint32_t amount);  // returns true if the card is complete now
-  // Completes an upgrade. Those whose time is up are completed when a player is loaded.
-  void completeUpgrade(const std::string& building);
-
   lobby::DeckPreset deck() const;  // the current one
   void setDeck(const lobby::DeckPreset& deck);
 
   // VIP is a status for a limited time, with some advantages. Returns whether the player has it now.
   bool vip() const;
   double prolongVip(std::uint32_t days);  // returns its new end, in milliseconds of the game clock
+
   std::uint32_t league() const;
   std::int32_t changeRating(std::int32_t gain);  // returns the actual change; may raise the league
 
   std::function<Clan*()> clan = [] { return nullptr; };                         // null without a clan
   std::optional<std::uint32_t> clanBuildingLevel(const std::string& id) const;  // not set if not built
 
-  // Points that regenerate, by their names in the record: "expts"
-  std::uint32_t points(const std::string& name, lobby::RegeneratingPool::Rate rate) const;
-  // Spends points that the player has used since the time `since`. Clients report this late, so points may
-  // have regenerated meanwhile. Throws a Refusal if the player can't have had that many.
-  void spendPoints(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate,
-                   double since);
-
-  DailyQuests quests{*this};
-
  private:
   void shareWithClan(std::uint32_t coins);
-  lobby::RegeneratingPool pool(const std::string& name) const;
-  void applyPassedTime();
-  void resetImpossibleWaits();
   void turnBlackDuplicatesIntoScrolls(const std::string& card, runtime::Record& answer);
   void removeFromDecks(const std::string& card);
-  void advanceGoals(std::string_view statistic, std::uint32_t total, bool isRewarded);
-  void updateAchievements(std::uint32_t category, std::uint32_t reached);
+  void applyPassedTime();
 };
 
 }  // namespace server

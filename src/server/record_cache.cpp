@@ -15,10 +15,11 @@ const Record* RecordCache::find(const std::string& key) {
 }
 
 void RecordCache::add(const std::string& key, const Record& record, std::size_t size) {
+  remove(key);  // otherwise the list would have two entries with this key
   entries_.push_front({.key = key, .record = record, .size = size});
   index_[key] = entries_.begin();
   totalSize_ += size;
-  removeUnused();
+  removeSurplus();
 }
 
 // Whether both are objects that contain the same names in the same order
@@ -57,11 +58,11 @@ void RecordCache::setSize(const std::string& key, std::size_t size) {
   totalSize_ -= entry.size;
   totalSize_ += size;
   entry.size = size;
-  removeUnused();
+  removeSurplus();
 }
 
 // If the cache is too large, removes the records that were not used for longest.
-void RecordCache::removeUnused() {
+void RecordCache::removeSurplus() {
   while (totalSize_ > limit_) {
     const std::string leastRecentlyUsed = entries_.back().key;  // a copy, since `remove` destroys the entry
     remove(leastRecentlyUsed);

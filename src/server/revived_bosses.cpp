@@ -7,6 +7,7 @@
 #include "lobby/rules/enums.h"
 #include "runtime/lists.h"
 #include "server/player.h"
+#include "server/regenerating_points.h"
 #include "server/rules.h"
 
 using runtime::Record, runtime::toUnsigned;
@@ -44,8 +45,8 @@ static lobby::RegeneratingPool::Rate revivalRate(const Player& player) {
 
 void RevivedBosses::revive(PackedCell deadBoss) {
   const lobby::RegeneratingPool::Rate rate = revivalRate(player_);
-  rejectUnless(player_.points("respts", rate) > 0, "no revival points");
-  player_.spendPoints("respts", /*amount=*/1, rate, /*since=*/player_.now);
+  rejectUnless(pointsOf(player_, "respts", rate) > 0, "no revival points");
+  spendPoints(player_, "respts", /*amount=*/1, rate, /*since=*/player_.now);
   player_.increment(lobby::StatisticKey::RESSURECTIONS);
   saved().push_back(deadBoss);
 }

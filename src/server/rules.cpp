@@ -100,7 +100,7 @@ static void throwIfIncomplete(const Record& file, const lobby::ServerVariables& 
 Rules::Rules(const std::filesystem::path& assets, const std::filesystem::path& overrides)
     : assets(assets),
       file(readWithOverrides(assets / "data/server.json", overrides)),
-      packedConfig(server::packedConfig(*file)),
+      packedConfig(packConfig(*file)),
       variables(variablesOf(*file)),
       items(bridge::loadCardDatabase(assets / "data/cards.json")),
       maps(countCellsOfMaps(assets / "maps")) {

@@ -14,7 +14,7 @@ void startVideo(Player& player, const std::string& reward);
 
 // When the video has ended, this is reported like a payment for this product, within a day.
 inline constexpr char watchedVideo[] = "video";
-// Ends the video that the player has started, and returns its reward as the goods of this payment.
-runtime::Record takeVideoReward(Player& player, const std::string& paymentId);
+// Ends the video that the player has started, and returns the type of its reward, such as "emeralds".
+runtime::Record endVideo(Player& player);
 
 }  // namespace server

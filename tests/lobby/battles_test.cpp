@@ -36,9 +36,9 @@ using testing::HasSubstr, testing::Not;
 struct DelayedAnswers : LobbyFixture {
   // Delays all answers to this player until `resumeAnswers` is called.
   void delayAnswersTo(const Device& player) {
-    server->sessions.sendAnswer = [this, id = player.user().qvuid()](const auto& exchange,
+    server->sessions().sendAnswer = [this, id = player.user().qvuid()](const auto& exchange,
                                                                      std::string answer) {
-      const bool isForPlayer = server->sessions.askerOf(*exchange) == id;
+      const bool isForPlayer = server->sessions().askerOf(*exchange) == id;
       if (isForPlayer) {
         delayedAnswers.emplace_back(exchange, std::move(answer));
       } else {
@@ -48,9 +48,9 @@ struct DelayedAnswers : LobbyFixture {
   }
   // The server carries out this player's requests, but its answers get lost until `resumeAnswers` is called.
   void loseAnswersTo(const Device& player) {
-    server->sessions.sendAnswer = [this, id = player.user().qvuid()](const auto& exchange,
+    server->sessions().sendAnswer = [this, id = player.user().qvuid()](const auto& exchange,
                                                                      std::string answer) {
-      const bool isForPlayer = server->sessions.askerOf(*exchange) == id;
+      const bool isForPlayer = server->sessions().askerOf(*exchange) == id;
       exchange->answer(isForPlayer ? "" : std::move(answer));
     };
   }
@@ -61,7 +61,7 @@ struct DelayedAnswers : LobbyFixture {
   void loseNextAnswersToHandshakes(int count) { loseNextAnswersWith("/meta/handshake", count); }
   // Sends the delayed answers, and all later ones at once.
   void resumeAnswers() {
-    server->sessions.sendAnswer = [](const auto& exchange, std::string answer) {
+    server->sessions().sendAnswer = [](const auto& exchange, std::string answer) {
       exchange->answer(std::move(answer));
     };
     for (auto& [exchange, answer] : std::exchange(delayedAnswers, {})) exchange->answer(std::move(answer));
@@ -75,7 +75,7 @@ struct DelayedAnswers : LobbyFixture {
 
  private:
   void loseNextAnswersWith(const std::string& text, int count) {
-    server->sessions.sendAnswer = [text, count](const auto& exchange, std::string answer) mutable {
+    server->sessions().sendAnswer = [text, count](const auto& exchange, std::string answer) mutable {
       const bool isLost = count > 0 && answer.find(text) != std::string::npos;
       if (isLost) --count;
       exchange->answer(isLost ? "" : std::move(answer));
@@ -155,7 +155,7 @@ struct BattlesTest : DelayedAnswers {
   // Returns the turn of each move in Anna's last duel, as the server has recorded them, such as 0, 1, 1, 2.
   std::vector<int> turnsOfRecordedMoves() {
     const std::string duelId = savedPlayer(anna)["duel"]["uuid"];
-    const Record duel = server->database.find(server::Database::Table::duels, duelId).value();
+    const Record duel = server->database().find(server::Database::Table::duels, duelId).value();
     const std::string log = duel["log"];  // such as "0,0,turn,c_red_monk,0,5,w_red_hatchet;1,1,skip;"
     std::vector<int> turns;
     for (const std::string& move : runtime::split(log, ";")) {
@@ -660,8 +660,8 @@ TEST_F(DuelsTest, nobodyIsToBlameIfTheServerForgetsMoves) {
   wait(1s);
   bothPlay(8s);
   const std::string duelId =  // of the only running duel
-      server->database.idsAfter(Table::runningDuels, /*id=*/"", /*amount=*/1).at(0);
-  const Record earlierState = server->database.find(Table::runningDuels, duelId).value();
+      server->database().idsAfter(Table::runningDuels, /*id=*/"", /*amount=*/1).at(0);
+  const Record earlierState = server->database().find(Table::runningDuels, duelId).value();
   bothPlay(10s);
   stopServer();
   server::Database(databaseFile()).save(Table::runningDuels, duelId, earlierState);
@@ -811,7 +811,7 @@ TEST_F(ArenaTest, incompleteMatchmakerMessageStartsNoDuel) {
   createOffer(*anna);
   wait(1s);
   const auto sendToAnna = [&](const Record& message) {
-    server->sessions.push(anna->user().qvuid(), message);
+    server->sessions().push(anna->user().qvuid(), message);
     wait(1s);
   };
 

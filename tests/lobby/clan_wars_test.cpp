@@ -316,9 +316,9 @@ TEST_F(ClanWarsPlay, AWarThatCannotBeLoadedLeavesTheLobbyUnchanged) {
   Device& anna = logIn("anna");
   requestWar(anna);
   const std::string unreadable = waitForWar(anna);
-  Record war = server->database.find(server::Database::Table::wars, unreadable).value();
+  Record war = server->database().find(server::Database::Table::wars, unreadable).value();
   war["snapshot"]["history"] = "[[1]]";  // not the state of a player
-  server->database.save(server::Database::Table::wars, unreadable, war);
+  server->database().save(server::Database::Table::wars, unreadable, war);
 
   const Screen* screenBefore = anna.client->frame.screen();
   const std::pair<std::string, const char*> messages[] = {
@@ -360,9 +360,9 @@ struct TwoClansPlay : ClanWarsPlay {
     sendClanCommand(leader, "create", {{"tag", tag}, {"insignia", 67}, {"faction", 0}});
     const Record gates{{"N", 1}, {"L", 0}};  // one building, not upgraded
     const std::string key = server::Clan::keyOf(tag);
-    Record clan = server->database.find(server::Database::Table::clans, key).value();
+    Record clan = server->database().find(server::Database::Table::clans, key).value();
     clan["snapshot"]["inv_items"]["items"]["bld_clangates"] = gates;
-    server->database.save(server::Database::Table::clans, key, clan);
+    server->database().save(server::Database::Table::clans, key, clan);
   }
   void openClanHall(Device& device, const std::string& clan) {
     device.user().clanTag = clan;  // the game doesn't know it yet, because the test has sent the commands

@@ -436,7 +436,7 @@ TEST_F(LeavingTest, QuittingDuringASearchEndsTheSession) {
 
   quitProgram();
   wait(100ms);
-  EXPECT_FALSE(server->sessions.online(player)) << "the server should know that the player has left";
+  EXPECT_FALSE(server->sessions().online(player)) << "the server should know that the player has left";
 }
 
 }  // namespace

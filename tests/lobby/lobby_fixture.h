@@ -177,7 +177,7 @@ struct LobbyFixture : testing::Test {
 
   // Calls `act` while another program locks the server's database, so that the server can't save anything.
   void lockDatabaseWhile(const std::function<void()>& act) {
-    server->database.setBusyTimeout(0);  // the server doesn't wait for the lock
+    server->database().setBusyTimeout(0);  // the server doesn't wait for the lock
     server::Database(databaseFile()).runTransaction(act);
   }
   std::string databaseFile() const { return (folder / "server.db").string(); }
@@ -188,7 +188,7 @@ struct LobbyFixture : testing::Test {
   // client at a login; all others are only for the server.
   Record savedPlayer(const Device& device) const {
     const std::string player = device.user().qvuid();
-    return server->database.find(server::Database::Table::players, player).value();
+    return server->database().find(server::Database::Table::players, player).value();
   }
   // Free emeralds were won or received as gifts; the others were bought.
   std::uint32_t freeEmeraldsOnServer(const Device& device) const {

@@ -159,7 +159,7 @@ TEST_P(WholeTutorialTest, TutorialLeadsFromTheFirstDuelToTheAlchemist) {
 struct PlainServerTest : TutorialTest {
   PlainServerTest() {
     checksNextLogin = false;  // server and lobby measure the victory's time slightly differently
-    server->sessions.sendAnswer = [](const auto& exchange, const std::string& answer) {
+    server->sessions().sendAnswer = [](const auto& exchange, const std::string& answer) {
       Record messages = runtime::parse(answer);
       for (Record& message : messages) {
         if (message.contains("data")) reduceToBasicProtocol(message["data"]);

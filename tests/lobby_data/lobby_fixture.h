@@ -16,6 +16,7 @@
 #include "runtime/file.h"
 #include "runtime/log.h"
 #include "server/login_record.h"
+#include "server/model_players.h"
 #include "tests/folders.h"
 
 namespace lobby {
@@ -73,9 +74,12 @@ struct Lobby {
 
   // What the server sends when this sample player logs in
   Record loginRecord(const char* player, Parts parts = Parts::plain) const {
-    return server::loginRecord(serverFile(), server::modelPlayer(serverFile(), player),
-                               std::string("se@") + player, deviceClock.unixTime(),
-                               parts == Parts::packed ? server::packedConfig(serverFile()) : "");
+    const Record& file = serverFile();
+    const Record model = server::modelPlayer(file, player);
+    const std::string id = std::string("se@") + player;
+    const double now = deviceClock.unixTime();
+    if (parts == Parts::plain) return server::loginRecord(file, model, id, now);
+    return server::packedLoginRecord(file, model, id, now, server::packConfig(file));
   }
   GameSession& logInWith(const Record& loginRecord) {
     auto next = std::make_shared<GameSession>(gameClock, language, items, news, log, deviceClock);

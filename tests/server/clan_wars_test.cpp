@@ -434,7 +434,7 @@ struct ClanWarsTest : GameFixture {
   }
   // The war as the server has saved it
   ClanWar savedWar(const std::string& id) {
-    return {rules(), server->database.find(server::Database::Table::wars, id).value()};
+    return {rules(), server->database().find(server::Database::Table::wars, id).value()};
   }
   // These plan an action for the turn that `war` shows, and return the server's answer.
   Record weaken(Client& client, const lobby::ClanWar& war, std::size_t enemy) {
@@ -750,9 +750,9 @@ struct OldWarsTest : ClanWarsTest {
       server->game().runTransaction([&] { server->game().replays.forgetOldWars(); });
     }
   }
-  bool isKept(const std::string& war) { return server->database.find(Table::wars, war).has_value(); }
+  bool isKept(const std::string& war) { return server->database().find(Table::wars, war).has_value(); }
   void setMail(const std::string& name, const Record& mails) {
-    server->database.save(Table::mailboxes, "se@" + name, mails);
+    server->database().save(Table::mailboxes, "se@" + name, mails);
   }
   void clearLogsOfAllClans() {
     for (const auto& [tag, ignored] : rules().value("clans").items()) {
@@ -871,7 +871,7 @@ TEST_F(ClanWarsTest, StrongestVolunteersFightTheClanWar) {
   // the army from the player's cards.
   const auto addVolunteer = [&](const std::string& name, int army) {
     const int spells = 1, weapons = 1;
-    server->database.save(server::Database::Table::players, "se@" + name, savedPlayer("anna"));
+    server->database().save(server::Database::Table::players, "se@" + name, savedPlayer("anna"));
     editClan("Night Owls", [&](Record& clan) {
       clan["registrations"].push_back({{"qvuid", "se@" + name}, {"powers", {army, spells, weapons}}});
     });

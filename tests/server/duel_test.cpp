@@ -196,13 +196,13 @@ struct DuelTest : GameFixture {
     Client &first = firstPlayer(), &second = secondPlayer();
     skipTurn(first);
     const std::string duelsKey = battle["players"][0];
-    const Record stateAfterFirstMove = server->database.find(Table::runningDuels, duelsKey).value();
+    const Record stateAfterFirstMove = server->database().find(Table::runningDuels, duelsKey).value();
     skipTurn(second);
     reportEnd(second, {.ownHealth = 2, .opponentsHealth = 0});
     reportEnd(first, {.ownHealth = 0, .opponentsHealth = 2});
     EXPECT_THAT(awaitResult(second), HasSubstr("_VICTORY"));
 
-    server->database.save(Table::runningDuels, duelsKey, stateAfterFirstMove);
+    server->database().save(Table::runningDuels, duelsKey, stateAfterFirstMove);
     for (const char* name : {"anna", "otto"}) editPlayer(name, [](Record& player) { player.erase("duel"); });
     server->game().runningDuels.resumeAfterRestart();
     discardMessages();
@@ -225,7 +225,7 @@ struct DuelTest : GameFixture {
   }
   // The duel as saved for replays; null if it wasn't saved
   Record savedDuel() {
-    return server->database.find(server::Database::Table::duels, battle["session_uuid"]).value_or(Record());
+    return server->database().find(server::Database::Table::duels, battle["session_uuid"]).value_or(Record());
   }
   // Against bots, the player's client also reports the moves of the bot.
   void placeCardsOfBothSides(Client& client) {
@@ -293,7 +293,7 @@ struct BadConnectionTest : DuelTest {
 
   // Of every four answers to a client's polls, one gets lost and one arrives empty.
   void loseAnswersToPolls() {
-    server->sessions.sendAnswer = [&](const auto& exchange, std::string answer) {
+    server->sessions().sendAnswer = [&](const auto& exchange, std::string answer) {
       const bool isPoll = exchange->path.ends_with("/connect");
       if (!isPoll) return exchange->answer(std::move(answer));
 
@@ -306,7 +306,7 @@ struct BadConnectionTest : DuelTest {
     };
   }
   void stopLosingAnswers() {
-    server->sessions.sendAnswer = [](const auto& exchange, std::string answer) {
+    server->sessions().sendAnswer = [](const auto& exchange, std::string answer) {
       exchange->answer(std::move(answer));
     };
   }
@@ -1378,7 +1378,7 @@ TEST_F(DuelTest, BotsHaveTheNamesAndRatingsOfSavedBots) {
     EXPECT_EQ(battle["bot_match"], true);
     const Record& bot = battle["ai"];
     const std::string id = "se@~" + bot["name"].get<std::string>();
-    const Record savedBot = server->database.find(server::Database::Table::players, id).value();
+    const Record savedBot = server->database().find(server::Database::Table::players, id).value();
     EXPECT_EQ(bot["rating"], savedBot["user"]["rating"]) << id;
   }
 }

@@ -218,7 +218,7 @@ struct GameFixture : testing::Test {
   void logOut(const Client& client) {
     const std::string id = client.playerId();
     closeClient(client);
-    for (auto waited = 0ms; waited < 60s && server->sessions.online(id); waited += 250ms) {
+    for (auto waited = 0ms; waited < 60s && server->sessions().online(id); waited += 250ms) {
       skipTime(250ms);
       runLoopTurn();
     }
@@ -309,7 +309,7 @@ struct GameFixture : testing::Test {
   // What the server has saved about a player: "user" for what the player owns and has achieved, "session" for
   // the rest of the login record, and fields that clients don't get.
   Record savedPlayer(const std::string& name) {
-    return server->database.find(server::Database::Table::players, "se@" + name).value();
+    return server->database().find(server::Database::Table::players, "se@" + name).value();
   }
   Record savedUser(const std::string& name) { return savedPlayer(name)["user"]; }
   Record savedSession(const std::string& name) { return savedPlayer(name)["session"]; }
@@ -331,7 +331,7 @@ struct GameFixture : testing::Test {
   void editPlayer(const std::string& name, const std::function<void(Record& player)>& change) {
     Record player = savedPlayer(name);
     change(player);
-    server->database.save(server::Database::Table::players, "se@" + name, player);
+    server->database().save(server::Database::Table::players, "se@" + name, player);
   }
   // Changes what the player owns or has achieved, such as {{"league", 2}, {"runes", 5}}.
   void editUser(const std::string& name, const Record& newValues) {
@@ -363,15 +363,15 @@ struct GameFixture : testing::Test {
   }
   // The player's mail, newest first
   Record savedMail(const std::string& name) {
-    return server->database.find(server::Database::Table::mailboxes, "se@" + name).value();
+    return server->database().find(server::Database::Table::mailboxes, "se@" + name).value();
   }
   Record savedClan(const std::string& tag) {
-    return server->database.find(server::Database::Table::clans, server::Clan::keyOf(tag)).value();
+    return server->database().find(server::Database::Table::clans, server::Clan::keyOf(tag)).value();
   }
   void editClan(const std::string& tag, const std::function<void(Record& clan)>& change) {
     Record clan = savedClan(tag);
     change(clan);
-    server->database.save(server::Database::Table::clans, server::Clan::keyOf(tag), clan);
+    server->database().save(server::Database::Table::clans, server::Clan::keyOf(tag), clan);
   }
   void giveClanBuilding(const std::string& tag, const std::string& building, int level) {
     editClan(tag, [&](Record& clan) {

@@ -462,7 +462,7 @@ struct SeasonsTest : PeopleTest {
     novembersCoins = annasRow(reward["softcurrency_gain"]);
 
     // Empties these tables, since the bots would be first.
-    for (const char* table : {"RATING", "DUELMMR"}) server->database.forgetScores(table);
+    for (const char* table : {"RATING", "DUELMMR"}) server->database().forgetScores(table);
     for (Client* client : {&ben, &anna}) updateRatings(*client);
   }
   // The current season at Anna's last login
@@ -655,7 +655,7 @@ TEST_F(PeopleTest, SuperusersCanRemovePlayersFromRankings) {
 
   anna.request("admin: reset_tops", {{"uid", "ben"}});
   EXPECT_FALSE(isRejected(sendAnyRequest(ben)));  // usually updates the player's rating in the rankings
-  for (const auto& score : server->database.bestScores("RATING", 100)) {
+  for (const auto& score : server->database().bestScores("RATING", 100)) {
     EXPECT_NE(score.id, "se@ben") << "he should stay out of the ranking";
   }
 }

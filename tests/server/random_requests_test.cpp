@@ -274,7 +274,7 @@ struct RandomRequests : GameFixture {
   }
 
   std::string anyIn(server::Database::Table table) {
-    const std::vector<std::string> ids = server->database.idsAfter(table, "", 20);
+    const std::vector<std::string> ids = server->database().idsAfter(table, "", 20);
     return ids.empty() ? "" : any(ids);
   }
   std::string anyKey(const auto& map) {
@@ -324,7 +324,7 @@ struct RandomRequests : GameFixture {
         {"card: sacrifice", [&] { return sacrifice(name); }},
         {"clan: kick_member",
          [&] {
-           const auto clan = server->database.find(Table::clans, "WOLVES");
+           const auto clan = server->database().find(Table::clans, "WOLVES");
            const Record members = member(clan.value_or(Record()), "members");
            return members.empty()
                       ? Record::object()
@@ -412,7 +412,7 @@ struct RandomRequests : GameFixture {
             {"y", below(12)}, {"target", below(12)}};
   }
   Record letterTo(const std::string& name) {
-    const auto letters = server->database.find(server::Database::Table::mailboxes, "se@" + name);
+    const auto letters = server->database().find(server::Database::Table::mailboxes, "se@" + name);
     return letters && !letters->empty() ? (*letters)[below(letters->size())]["id"] : Record();
   }
   // Parameters for taking something that the player has found on the map
@@ -559,7 +559,7 @@ struct RandomRequests : GameFixture {
     if (answer && !hasFailed(*answer)) acceptedParameters[operation] = data;
     for (const Record& message : std::exchange(client->messages, {})) remember(message);
 
-    const bool hasSessionEnded = !answer || !server->sessions.online("se@" + name);
+    const bool hasSessionEnded = !answer || !server->sessions().online("se@" + name);
     if (hasSessionEnded) {  // logs in again
       client = std::make_unique<Client>(*this, clock, server->address(), name);
       runUntil([&] { return client->isLoggedIn || !client->loginError.empty(); });
@@ -650,10 +650,10 @@ struct RandomRequests : GameFixture {
   // Adds players who are never online, but whom searches have to skip.
   void addOtherPlayers(int count) {
     Record player = savedPlayer(playerNames.front());
-    server->database.runTransaction([&] {
+    server->database().runTransaction([&] {
       for (int i = 0; i < count; ++i) {
         player["user"]["rating"] = i % 1000;
-        server->database.save(server::Database::Table::players, "se@other" + std::to_string(i), player);
+        server->database().save(server::Database::Table::players, "se@other" + std::to_string(i), player);
       }
     });
   }

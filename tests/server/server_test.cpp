@@ -194,7 +194,7 @@ TEST_F(ServerTest, LoginWithASocialNetworkNeedsTheNetworksSignature) {
       EXPECT_FALSE(isNetworkLoginAccepted(network, "1001", proof)) << network << ": " << fault;
     }
     const std::string player = network + "@1001";
-    EXPECT_FALSE(server->database.find(Table::players, player)) << "rejected logins shouldn't create players";
+    EXPECT_FALSE(server->database().find(Table::players, player)) << "rejected logins shouldn't create players";
 
     const std::string signature = runtime::signature(player, secret);
     EXPECT_TRUE(isNetworkLoginAccepted(network, "1001", signature)) << network;
@@ -237,7 +237,7 @@ TEST_F(ServerTest, NewPlayersFromOneOriginAreLimited) {
 // Each login fails, and writes a line to the log. In five seconds, the client should try it a few times.
 TEST_F(ServerTest, FailedLoginsAreRetriedAfterADelay) {
   const int damagedRecord = 5;
-  server->database.save(Table::players, "se@anna", damagedRecord);
+  server->database().save(Table::players, "se@anna", damagedRecord);
   startLogin("anna");
   deliverMessages();
   letTimePass(5s);
@@ -269,7 +269,7 @@ TEST_F(ServerTest, PlayersCantReadOtherChatRooms) {
   const auto room = anna.link.subscribeChannel("/chat/x", [&](const Record&) { hasReceivedText = true; });
   deliverMessages();
 
-  server->sessions.publish("/chat/x", {{"text", "a secret"}});
+  server->sessions().publish("/chat/x", {{"text", "a secret"}});
   letTimePass(1s);
   EXPECT_FALSE(hasReceivedText);
   EXPECT_FALSE(isRejected(sendAnyRequest(anna))) << "the player should stay logged in";
@@ -281,7 +281,7 @@ TEST_F(ServerTest, ThousandLoginsInOneRequestAreRejected) {
     logins.push_back(loginMessage({{"pid", "se"}, {"uid", "a" + std::to_string(i)}}));
   }
   EXPECT_EQ(post(logins.dump()), "[]");
-  EXPECT_FALSE(server->sessions.online("se@a0"));
+  EXPECT_FALSE(server->sessions().online("se@a0"));
 }
 
 // The player's client has stopped fetching messages.
@@ -289,14 +289,14 @@ TEST_F(ServerTest, PlayersLoseTheirSessionIfMoreThan8MegabytesAreWaiting) {
   logIn("anna");
   const auto sendMegabytes = [&](int count) {
     for (int i = 0; i < count; ++i) {
-      server->sessions.push("se@anna", {{"text", std::string(1 << 20, 'x')}});
-      server->sessions.flush();
+      server->sessions().push("se@anna", {{"text", std::string(1 << 20, 'x')}});
+      server->sessions().flush();
     }
   };
   sendMegabytes(7);
-  EXPECT_TRUE(server->sessions.online("se@anna"));
+  EXPECT_TRUE(server->sessions().online("se@anna"));
   sendMegabytes(2);
-  EXPECT_FALSE(server->sessions.online("se@anna"));
+  EXPECT_FALSE(server->sessions().online("se@anna"));
 }
 
 // Players lose their session if too many messages are waiting for them. But anybody can cause news, and could
@@ -305,10 +305,10 @@ TEST_F(ServerTest, UnfetchedNewsDoesntEndAPlayersSession) {
   const auto news = logIn("anna").link.subscribeChannel("/arena/newoffers", [](const Record&) {});
   deliverMessages();  // from here on, the client doesn't run, and so fetches nothing
   for (int i = 0; i < 100; ++i) {
-    server->sessions.publish("/arena/newoffers", {{"text", std::string(1 << 20, 'x')}});
-    server->sessions.flush();
+    server->sessions().publish("/arena/newoffers", {{"text", std::string(1 << 20, 'x')}});
+    server->sessions().flush();
   }
-  EXPECT_TRUE(server->sessions.online("se@anna"));
+  EXPECT_TRUE(server->sessions().online("se@anna"));
 }
 
 // How much of the server's time a request takes
@@ -492,17 +492,17 @@ TEST_F(ServerTest, ClientsWithTheMostUnfetchedMessagesAreDisconnected) {
   for (int i = 0; i < players; ++i) logIn(name(i));
   for (int i = 0; i < players; ++i) {
     const std::string text(sevenMegabytes - i, 'x');
-    server->sessions.push("se@" + name(i), {{"text", text}});
+    server->sessions().push("se@" + name(i), {{"text", text}});
   }
-  server->sessions.flush();
-  EXPECT_FALSE(server->sessions.online("se@" + name(0))) << "the client with the most pending messages";
-  EXPECT_TRUE(server->sessions.online("se@" + name(players - 1)));
+  server->sessions().flush();
+  EXPECT_FALSE(server->sessions().online("se@" + name(0))) << "the client with the most pending messages";
+  EXPECT_TRUE(server->sessions().online("se@" + name(players - 1)));
 }
 
 TEST_F(ServerTest, ClientsSendRequestsWithTheContentTypeJson) {
   std::set<std::string> types;
   // Replaces the function that answers the clients' requests, since it can read their headers.
-  server->sessions.sendAnswer = [&](const auto& request, std::string answer) {
+  server->sessions().sendAnswer = [&](const auto& request, std::string answer) {
     types.insert(request->header("Content-Type"));
     request->answer(std::move(answer));
   };
@@ -918,7 +918,7 @@ struct ReplaysTest : ServerTest {
   static constexpr double week = 7 * 864e5;  // milliseconds
 
   std::vector<std::string> savedDuels() {
-    return server->database.idsAfter(Table::duels, /*id=*/"", /*amount=*/9);
+    return server->database().idsAfter(Table::duels, /*id=*/"", /*amount=*/9);
   }
   void saveDuelOfSize(const std::string& id, const char* opponent, std::size_t bytes) {
     const Record duel = {
@@ -926,7 +926,7 @@ struct ReplaysTest : ServerTest {
     server->game().runTransaction([&] { server->game().replays.keep(id, duel); });
   }
   void saveDuelFrom(const std::string& id, double unixTime) {
-    server->database.save(Table::duels, id, {{"creation", unixTime}});
+    server->database().save(Table::duels, id, {{"creation", unixTime}});
   }
   // The chat tells everybody that Anna has beaten Ben, and offers to watch this duel.
   void offerDuelInChat(const std::string& id) {

@@ -80,7 +80,7 @@ struct ShopTest : GameFixture {
 
   // Whether the latest news in the chat is that somebody has got this card
   bool chatReportsCard(const std::string& card) {
-    const std::optional<Record> news = server->database.find(server::Database::Table::chats, "events");
+    const std::optional<Record> news = server->database().find(server::Database::Table::chats, "events");
     return news && news->back().back() == card;  // each line ends with its card
   }
 

@@ -18,6 +18,7 @@
 #include "lobby/worldmap/tiles.h"
 #include "runtime/program.h"
 #include "server/login_record.h"
+#include "server/model_players.h"
 
 namespace {
 

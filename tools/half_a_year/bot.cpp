@@ -4,7 +4,7 @@
 #include "lobby/rules/resources.h"
 #include "lobby/rules/tutorial_stages.h"
 #include "server/first_clans.h"
-#include "server/login_record.h"
+#include "server/model_players.h"
 #include "server/operations.h"
 #include "server/store.h"
 
@@ -22,13 +22,11 @@ static Record newPlayer(const server::Rules& rules, double unixTime) {
   return player;
 }
 
-static void ignoreMessage(const std::string& /*receiver*/, const Record& /*message*/) {}
-
 Bot::Bot(const server::Rules& rules, Habits habits, unsigned seed)
     : rules(rules),
       habits(std::move(habits)),
       random(seed),
-      game(rules, database_, clock_, timers_, log_, /*push=*/ignoreMessage, /*publish=*/ignoreMessage) {
+      game(rules, database_, clock_, timers_, {.limited = log_, .full = log_}, /*clients=*/{}) {
   log_.sink = [](const std::string&) {};  // discards the log
 
   // The player registers in the evening of an arbitrary day.
@@ -337,7 +335,7 @@ void Bot::buy(const char* product, const std::string& paymentId) {
   const Record payment = {{"id", paymentId}, {"product", product}, {"payload", payload}};
   changePlayer("bought", [&](Player& player) {
     server::bookPayment(game, payment);
-    const Record goods = server::nextTransaction(game, player);
-    if (!goods.is_null()) server::endTransaction(game, player, toText(goods["id"]));
+    const Record goods = server::nextGoods(game, player);
+    if (!goods.is_null()) server::confirmGoods(game, player, toText(goods["id"]));
   });
 }

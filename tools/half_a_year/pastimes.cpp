@@ -6,6 +6,7 @@
 #include "lobby/worldmap/places.h"
 #include "server/duel_rewards.h"
 #include "server/operations.h"
+#include "server/regenerating_points.h"
 
 using core::Cell, core::CellWord;
 using runtime::member, runtime::Record, runtime::toText;
@@ -187,7 +188,7 @@ class Exploration {
     const lobby::RegeneratingPool::Rate rate{
         .cap = static_cast<std::uint32_t>(variables.EXPLORATION_POINTS_CAP),
         .period = static_cast<double>(variables.EXPLORATION_POINTS_REGEN_SEC)};
-    return bot_.readPlayer([&](const Player& player) { return player.points("expts", rate); });
+    return bot_.readPlayer([&](const Player& player) { return server::pointsOf(player, "expts", rate); });
   }
 
   // Retries bosses that were too strong, and chests for which there was no place.

@@ -7,6 +7,7 @@
 #include "lobby/data/login_data.h"
 #include "lobby/screens/screen.h"
 #include "server/login_record.h"
+#include "server/model_players.h"
 
 SampleLobby::SampleLobby(runtime::Application& application, core::Language::Index language,
                          const std::string& player)

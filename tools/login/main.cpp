@@ -9,6 +9,7 @@
 #include "lobby/data/login_data.h"
 #include "report.h"
 #include "server/login_record.h"
+#include "server/model_players.h"
 
 namespace {
 

@@ -131,7 +131,7 @@ void DeviceOwner::openServer() {
     turnsRunOut_ += countCommand(exchange->body, "skip_turn");
     exchange->answer(std::move(answer));
   };
-  server->sessions.sendAnswer = countMovesAndAnswer;
+  server->sessions().sendAnswer = countMovesAndAnswer;
 }
 
 void DeviceOwner::interruptServer() {
@@ -250,7 +250,7 @@ void DeviceOwner::compareWithMemory() {
 
 // Returns what the session lacks of what was shown to the player before; "" if nothing.
 std::string DeviceOwner::findLoss() {
-  const auto saved = server->database.find(server::Database::Table::players, playerId());
+  const auto saved = server->database().find(server::Database::Table::players, playerId());
   return memory_.findLoss(*client().session, saved.value_or(Record()));
 }
 

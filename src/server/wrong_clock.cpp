@@ -1,0 +1,62 @@
+#include "server/wrong_clock.h"
+
+#include <nlohmann/json.hpp>
+
+#include "core/durations.h"
+#include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
+
+using lobby::LoginKey, lobby::UserKey;
+using runtime::member, runtime::Record, runtime::toNumber;
+
+namespace server {
+
+bool isWaitTooLong(double end, double now) {
+  static constexpr double longestWait = 30 * core::MS_IN_DAY;  // all mines, chests and upgrades take less
+  return end > now + longestWait;
+}
+
+void resetImpossibleWaits(Record& user, double now) {
+  static constexpr const char* waits[] = {
+      LoginKey::DRAGONEGG_REGEN_TIME_MS,   LoginKey::SECRET_END_TIME_MS,  UserKey::WEEKLYEVENT_CD_END_MS,
+      LoginKey::NEXT_FIRST_VICTORY_MS,     UserKey::RAID_TRIALS_RESET_MS, LoginKey::LAST_TICKET_SENT_MS,
+      LoginKey::LOTTERY_END_TIME_MS,       UserKey::EXPTS_REGEN_START_MS, UserKey::RESPTS_REGEN_START_MS,
+      UserKey::PORTAL_SHARD_REGEN_START_MS};
+  for (const char* wait : waits) {
+    const double time = toNumber(member(user, wait));
+    if (isWaitTooLong(time, now)) user[wait] = 0;
+  }
+}
+
+// VIP and a subscription keep the dates of their ends, which are right if only the present clock is wrong.
+// They are stored relative to the registration: if it moves from June 10 to June 1, VIP until June 15 ends 14
+// days after it instead of 5. `msMovedBack` is 9 days in this example.
+static void keepDatesOfVip(Record& player, double msMovedBack) {
+  // VIP that had ended before the last login mustn't begin again.
+  Record& session = player["session"];
+  const double vipEnd = toNumber(member(session, UserKey::VIP_ENDS_MS));  // 0 without VIP
+  const double lastLogin = toNumber(member(player["user"], UserKey::LAST_LOGIN_MS));
+  const bool hadVipAtLastLogin = vipEnd > 0 && vipEnd > lastLogin;
+  if (hadVipAtLastLogin) session[UserKey::VIP_ENDS_MS] = vipEnd + msMovedBack;
+
+  Record& subscription = player["subscription"];
+  if (subscription.is_object()) {
+    Record& end = subscription["ends_ms"];
+    end = toNumber(end) + msMovedBack;
+  }
+}
+
+bool correctRegistration(Record& player, double unixTime) {
+  const double registration = toNumber(member(member(player, "user"), UserKey::REG_DATE));
+  if (registration <= unixTime) return false;
+
+  // If the system clock shows an earlier Unix time than this, it hasn't been set yet.
+  static constexpr double earliest = 1.7e12;  // 14 November 2023
+  if (unixTime < earliest) return false;
+
+  player["user"][UserKey::REG_DATE] = unixTime;
+  keepDatesOfVip(player, registration - unixTime);
+  return true;
+}
+
+}  // namespace server
