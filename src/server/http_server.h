@@ -38,13 +38,13 @@ class HttpServer {
 
    private:
     friend class HttpServer;
-    void respond();
     std::string clientAddress(std::size_t ipv6Bytes) const;
+    void sendAnswer();
 
-    MHD_Connection* connection_;  // null once it has ended
-    // If a proxy has forwarded the request, it counts as a connection of this origin.
-    std::string countedOrigin_;
-    bool handedOver_ = false, suspended_ = false, answered_ = false;
+    MHD_Connection* connection_;  // null once the request has ended
+    enum class State { receiving, handled, suspended, answered } state_ = State::receiving;
+    // If a proxy on this machine has forwarded the request, it counts as a connection of this address.
+    std::string forwardedFrom_;
     std::string answer_;
     int status_ = 0;
     std::size_t sentBytes_ = 0;  // size of the whole answer; 0 until sending begins
@@ -66,26 +66,34 @@ class HttpServer {
 
  private:
   struct LibraryCallbacks;
-  ExchangePtr createExchange(MHD_Connection* connection, const char* method, const char* path) const;
-  void receivePart(Exchange& exchange, const char* part, std::size_t size);
-  void continueExchange(const ExchangePtr& exchange);
-  void sendAnswer(const ExchangePtr& exchange);
-  void endExchange(const ExchangePtr& exchange);
-  bool addConnection(const std::string& origin);
-  void removeConnection(const std::string& origin);
+
+  // Connections
+  void beginConnection(MHD_Connection* connection);
+  void endConnection(MHD_Connection* connection);
+  bool countConnection(const std::string& address);
+  void stopCountingConnection(const std::string& address);
   void startTimeout(MHD_Connection* connection);
-  void closeSlowConnections(double now);
+  void closeSlowConnections();
+
+  // Requests, in the order of their steps
+  bool beginRequest(const ExchangePtr& exchange);
+  void receivePart(Exchange& exchange, const char* part, std::size_t size);
+  void handleOrAnswer(const ExchangePtr& exchange);
+  void sendAnswer(const ExchangePtr& exchange);
+  void endRequest(const ExchangePtr& exchange);
   void limitSentBytes();
   void stopCountingAnswer(const ExchangePtr& exchange);
 
   std::function<void(ExchangePtr)> onRequest_;
   const std::shared_ptr<const runtime::Clock> clock_;
+
+  unsigned newConnections_ = 0;                       // accepted in the last run
+  std::map<std::string, unsigned> connectionCounts_;  // by address; forwarded requests count as connections
   std::map<MHD_Connection*, double> waitingSince_;  // connections without a complete request, and since when
-  double lastSlowCheck_ = 0;     // when slow connections were last looked for, in milliseconds
-  unsigned newConnections_ = 0;  // accepted in the last run
-  std::map<std::string, unsigned> connectionCounts_;  // by origin; forwarded requests count as connections
-  std::set<ExchangePtr> suspended_, sent_;            // requests without an answer, and those being answered
-  std::size_t sentBytes_ = 0, receivedBytes_ = 0;     // of answers being sent, and of current requests
+  double lastSlowCheck_ = 0;  // when slow connections were last looked for, in milliseconds
+
+  std::set<ExchangePtr> suspended_, sent_;         // requests without an answer, and those being answered
+  std::size_t receivedBytes_ = 0, sentBytes_ = 0;  // of current requests, and of answers being sent
   MHD_Daemon* daemon_;
 };
 
