@@ -1,9 +1,5 @@
 #include "server/daily_quests.h"
 
-#include <algorithm>
-#include <cmath>
-
-#include "core/durations.h"
 #include "lobby/rules/daily_quest.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/login_keys.h"
@@ -13,8 +9,7 @@
 #include "server/rules.h"
 
 using lobby::DailyQuest, lobby::LoginKey, lobby::StatisticKey, lobby::UserKey;
-using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
-    runtime::toUnsigned;
+using runtime::member, runtime::Record, runtime::toInteger, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
@@ -29,41 +24,12 @@ static bool isQuestCollected(const Record& quest) {
   return quest[DailyQuest::PROGRESS] == DailyQuest::CONSUMED;
 }
 
-// Days
+// New quests
 
-// Returns when the day that contains `time` has begun. Days begin at a fixed hour, such as 01:00 UTC. Both
-// times are on the player's game clock.
-double DailyQuests::startOfDay(double time) const {
-  // Whole milliseconds, since a rounding error could otherwise lead to the day before.
-  const double wholeClockStart = std::ceil(player_.gameClockStart());  // Unix time
-  const double hour = player_.rules.number("rules.day_begins_at");
-  const double startOf1970 = hour * core::MS_IN_HOUR - wholeClockStart;  // on the player's game clock
-  const double daysSince1970 = std::floor((time - startOf1970) / core::MS_IN_DAY);
-  return daysSince1970 * core::MS_IN_DAY + startOf1970;
-}
-
-Record DailyQuests::beginDayIfDue() {
-  const Rules& rules = player_.rules;
-  Record& savedEnd = player_.session()[LoginKey::NEXT_DAY_TIME_MS];
-  // The rules may have changed the hour at which days end. If it was 03:00 when the end was saved, and is
-  // 01:00 now, this corrects the end to 01:00.
-  const double endOfSavedDay = startOfDay(toNumber(savedEnd));
-  const double endOfToday = startOfDay(player_.now) + core::MS_IN_DAY;
-  savedEnd = endOfToday;
-  const bool isStillSameDay = player_.now < endOfSavedDay;
-  if (isStillSameDay) return nullptr;
-
+Record DailyQuests::collectAndRenew() {
   Record gains = collectAll();
   // The new quests follow the current rules.
-  player_.session()[LoginKey::DAILY_QUESTS] = rules.value("players.new.session.daily_quests");
-
-  const bool hasLoggedInBefore = toUnsigned(member(player_.record, "logins")) > 0;
-  if (hasLoggedInBefore) {
-    // Bonuses are counted instead of days, so players who stay away for days don't miss any.
-    const std::uint32_t collectedBonuses = toUnsigned(member(player_.record, "bonuses"));
-    const std::size_t slots = std::max<std::size_t>(1, rules.variables.dailybonus_tab.size());
-    player_.session()[LoginKey::DAILYBONUS_SLOT] = collectedBonuses % slots;
-  }
+  player_.session()[LoginKey::DAILY_QUESTS] = player_.rules.value("players.new.session.daily_quests");
   return gains;
 }
 

@@ -1,4 +1,4 @@
-// A player's daily quests, such as three duels. New ones begin each day, with a reward for each.
+// A player's daily quests, such as three duels, with a reward for each. They are replaced each day.
 #pragma once
 
 #include <cstdint>
@@ -16,9 +16,9 @@ class DailyQuests {
  public:
   explicit DailyQuests(Player& player) : player_(player) {}
 
-  // Begins a new day if the last one is over, and pays completed quests that weren't collected. The clan gets
-  // a share, so the player's `clan` must be set. Returns what was paid, such as "softcurrency_gain", or null.
-  runtime::Record beginDayIfDue();
+  // Called when a new day begins: pays completed quests that weren't collected, and replaces all by new ones.
+  // Returns what was paid, such as "softcurrency_gain", or null.
+  runtime::Record collectAndRenew();
   void countEvent(std::string_view statistic);  // advances the quests that count this statistic
 
   // False if the quest isn't complete, was collected, or is still hidden behind another one
@@ -32,7 +32,6 @@ class DailyQuests {
 
  private:
   const runtime::Record& records() const;
-  double startOfDay(double time) const;
   runtime::Record collectAll();
   void advance(std::string_view quest);
   void payRating(std::int32_t gain, runtime::Record& answer);

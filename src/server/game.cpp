@@ -5,13 +5,13 @@
 
 #include "lobby/rules/user_keys.h"
 #include "server/mail.h"
+#include "server/new_day.h"
 #include "server/secret.h"
 
 using lobby::UserKey;
+using runtime::Record;
 
 namespace server {
-
-using runtime::Record;
 
 static constexpr double retryAfter = 1000;  // milliseconds
 
@@ -58,6 +58,8 @@ void Game::changeDatabase(const std::function<void()>& changes) {
   }
   onRollback_.clear();
 }
+
+void Game::onRollback(std::function<void()> call) { onRollback_.push_back(std::move(call)); }
 
 // Called at the end of a transaction. Saves the players and clans that it has loaded.
 void Game::savePlayersAndClans() {
@@ -120,7 +122,7 @@ Player& Game::player(const std::string& id) {
   player.clan = [this, &player] { return clanOf(player); };  // a function, since the clan is rarely needed
 
   // On a new day, the player gets the rewards that weren't collected on the last one.
-  Record questRewards = player.quests.beginDayIfDue();
+  Record questRewards = beginDayIfDue(player);
   if (!questRewards.is_null()) {
     writeMail(*this, id, {.kind = "DAILY_QUESTS", .attachment = std::move(questRewards)});
   }
@@ -162,8 +164,6 @@ void Game::push(const std::string& player, Record data) {
 void Game::publish(const std::string& channel, Record data) {
   outbox_.push_back({clients.publish, channel, std::move(data)});
 }
-
-void Game::onRollback(std::function<void()> call) { onRollback_.push_back(std::move(call)); }
 
 // Random numbers
 
