@@ -9,12 +9,13 @@
 #include "lobby/rules/user_keys.h"
 #include "server/counters.h"
 
-using lobby::ItemKey, lobby::UserKey;
+using lobby::ItemKey, lobby::ResourceType, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-// Some prizes are an amount, such as "coins_big". The others are a card that the player doesn't own.
+// The rules list the possible prizes. Some are an amount of a resource, such as "coins_big". The others are a
+// card that the player doesn't own.
 
 // Adds the tier's units that are made by a fusion and that the player doesn't own.
 static void addMissingFusedUnits(const Player& player, std::uint32_t tier, std::vector<std::string>& cards) {
@@ -161,16 +162,15 @@ static void giveCardPrize(Game& game, Player& player, const std::string& prize, 
   game.chat.publishNews(player, lobby::ChatMessage::TYPE_LOTTERYBIGWIN, {card});
 }
 
-// Gives the player a prize such as "coins_big", which is an amount of something.
-static void giveAmountPrize(Player& player, const std::string& prize, std::uint32_t amount) {
-  // A prize begins with the name of its resource, which may be singular: "coins_big" or "rune".
-  const std::string resourcePrefix = prize.substr(0, prize.find('_'));
-  for (const lobby::Resource& resource : lobby::resources) {
-    if (resource.name.starts_with(resourcePrefix)) player.gain(resource.name, amount);
+// Gives the player a prize that is an amount of a ResourceType.
+static void giveAmountPrize(Player& player, const std::string& resource, std::uint32_t amount) {
+  if (resource == ResourceType::LOTTERYTICKETS) {
+    increase(player.user()[UserKey::LOTTERY_TICKETS], amount);
+  } else if (resource == ResourceType::EXPLORATIONPOINTS) {
+    increase(player.user()[UserKey::EXPTS_EXTRA], amount);
+  } else {
+    player.gain(resource, amount);
   }
-  // Tickets and exploration points aren't resources, but have fields of their own.
-  if (prize.starts_with("tickets")) increase(player.user()[UserKey::LOTTERY_TICKETS], amount);
-  if (prize.starts_with("expts")) increase(player.user()[UserKey::EXPTS_EXTRA], amount);
 }
 
 // Draws one of the player's prizes, and returns its name. The rules set the chance of each as a weight.
@@ -196,7 +196,7 @@ static void payForSpin(Player& player) {
   Record& tickets = player.user()[UserKey::LOTTERY_TICKETS];
   rejectUnless(toUnsigned(tickets) >= price, "not enough tickets");
   tickets = toUnsigned(tickets) - price;
-  player.spent[lobby::ResourceType::LOTTERYTICKETS] += price;
+  player.spent[ResourceType::LOTTERYTICKETS] += price;
 }
 
 Record spinLottery(Game& game, Player& player) {
@@ -212,7 +212,8 @@ Record spinLottery(Game& game, Player& player) {
   if (isCard) {
     giveCardPrize(game, player, prize, toText(value), answer);
   } else {
-    giveAmountPrize(player, prize, amount);
+    const Record& resource = game.rules.value("rules.lottery.prizes." + prize + ".resource");
+    giveAmountPrize(player, toText(resource), amount);
   }
 
   answer["tickets"] = player.user()[UserKey::LOTTERY_TICKETS];

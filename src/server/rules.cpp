@@ -68,9 +68,11 @@ static std::map<std::string, int> countCellsOfMaps(const std::filesystem::path& 
 static void checkLottery(const Record& file, lobby::Faults& faults) {
   const Record& prizes = member(member(member(file, "rules"), "lottery"), "prizes");
   std::size_t resourceCount = 0;
-  for (const Record& prize : prizes) {
+  for (const auto& [name, prize] : prizes.items()) {
     const bool isResource = !member(prize, "amount").is_null();  // cards have no amount
-    if (isResource) ++resourceCount;
+    if (!isResource) continue;
+    ++resourceCount;
+    if (!prize.contains("resource")) faults.add("rules.lottery.prizes." + name, "no resource");
   }
   if (resourceCount >= lotterySlotCount) return;
 
