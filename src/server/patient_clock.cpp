@@ -23,20 +23,11 @@ double PatientClock::uptime() const {
   return system_.milliseconds() + timeOnStandby;
 }
 
-// Returns the game's time. First checks whether the system clock has jumped, which nothing else does.
-double PatientClock::unixTime() const {
-  const double now = uptime();
-  followSystemClock(now);
-  return unixTimeAtStart_ + now;
-}
-
-// Compares the game's time with the system clock. Adopts slight differences at once, and jumps once they have
-// lasted for ten minutes. `now` is the uptime.
-void PatientClock::followSystemClock(double now) const {
+void PatientClock::followSystemClock() {
   static constexpr double slightJump = 1000;  // milliseconds
   static constexpr double confirmationTime = 10 * 60e3;
-  const double gameTime = unixTimeAtStart_ + now;
-  const double jump = system_.unixTime() - gameTime;
+  const double now = uptime();
+  const double jump = system_.unixTime() - (unixTimeAtStart_ + now);
   if (std::abs(jump) <= slightJump) return adoptJump(jump);
 
   const bool isNew = std::abs(jump - unconfirmedJump_) > slightJump;
@@ -52,12 +43,12 @@ void PatientClock::followSystemClock(double now) const {
   }
 }
 
-void PatientClock::adoptJump(double jump) const {
+void PatientClock::adoptJump(double jump) {
   unixTimeAtStart_ += jump;
   unconfirmedJump_ = 0;
 }
 
-void PatientClock::logJump(double jump, const char* consequence) const {
+void PatientClock::logJump(double jump, const char* consequence) {
   const std::string seconds = std::to_string(std::lround(jump / 1000));
   log_.write("The system's clock has jumped by " + seconds + " s" + consequence);
 }

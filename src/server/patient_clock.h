@@ -11,23 +11,25 @@ class PatientClock : public runtime::Clock {
  public:
   PatientClock(const runtime::Clock& system, runtime::Log& log);
 
+  // Compares this clock with the system's. Call it all the time: adopts slight differences at once, and jumps
+  // once they have lasted for ten minutes.
+  void followSystemClock();
+
   double milliseconds() const override { return system_.milliseconds(); }
-  double unixTime() const override;
+  double unixTime() const override { return unixTimeAtStart_ + uptime(); }
   double utcOffset(double unixTime) const override { return system_.utcOffset(unixTime); }
 
  private:
   double uptime() const;
-  // These change the clock, but are const, since `unixTime` calls them.
-  void followSystemClock(double now) const;
-  void adoptJump(double jump) const;
-  void logJump(double jump, const char* consequence) const;
+  void adoptJump(double jump);
+  void logJump(double jump, const char* consequence);
 
   const runtime::Clock& system_;
   runtime::Log& log_;
   // All in milliseconds
-  mutable double unixTimeAtStart_;      // the game's Unix time when `uptime()` was 0
-  mutable double unconfirmedJump_ = 0;  // a jump of the system clock that isn't adopted yet; 0: there is none
-  mutable double jumpedAt_ = 0;         // the `uptime()` at which it was noticed
+  double unixTimeAtStart_;      // this clock's Unix time when `uptime()` was 0
+  double unconfirmedJump_ = 0;  // a jump of the system clock that isn't adopted yet; 0: there is none
+  double jumpedAt_ = 0;         // the `uptime()` at which it was noticed
 };
 
 }  // namespace server

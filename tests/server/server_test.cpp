@@ -194,7 +194,8 @@ TEST_F(ServerTest, LoginWithASocialNetworkNeedsTheNetworksSignature) {
       EXPECT_FALSE(isNetworkLoginAccepted(network, "1001", proof)) << network << ": " << fault;
     }
     const std::string player = network + "@1001";
-    EXPECT_FALSE(server->database().find(Table::players, player)) << "rejected logins shouldn't create players";
+    EXPECT_FALSE(server->database().find(Table::players, player))
+        << "rejected logins shouldn't create players";
 
     const std::string signature = runtime::signature(player, secret);
     EXPECT_TRUE(isNetworkLoginAccepted(network, "1001", signature)) << network;
@@ -864,7 +865,7 @@ TEST_F(PicturesTest, EachUnknownHostOfPicturesIsLoggedOnce) {
 struct PatientClockTest : testing::Test {
   runtime::ManualClock system;
   runtime::Log log;
-  const server::PatientClock clock{system, log};
+  server::PatientClock clock{system, log};
   const double start = clock.unixTime();
   static constexpr double day = 864e5;  // milliseconds
 
@@ -876,7 +877,7 @@ struct PatientClockTest : testing::Test {
   void letSecondsPass(int seconds) {
     for (int i = 0; i < seconds; ++i) {
       system.advance(1000);
-      clock.unixTime();  // checks the system clock
+      clock.followSystemClock();
     }
   }
   // How much the server's clock has advanced since the start
@@ -897,6 +898,7 @@ TEST_F(PatientClockTest, ServerIgnoresJumpsOfTheSystemClockThatLastAFewSeconds) 
 TEST_F(PatientClockTest, ServerFollowsSmallCorrectionsOfTheSystemClockAtOnce) {
   letSecondsPass(600);
   moveSystemClock(300);  // milliseconds, as time servers correct it
+  clock.followSystemClock();
   EXPECT_EQ(shownMilliseconds(), 600000 + 300);
 }
 

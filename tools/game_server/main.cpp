@@ -177,11 +177,12 @@ static Settings parse(const std::vector<std::string>& words, const std::string& 
 
 // Returns when a signal has ended the program, or when all games have ended. `lockFile` is "" if the server
 // doesn't end with the games.
-static void runUntilEnd(server::GameServer& server, const runtime::Clock& clock,
+static void runUntilEnd(server::GameServer& server, server::PatientClock& clock,
                         const std::string& lockFile) {
   constexpr double pause = 200;  // milliseconds between two checks of the lock
   double lastCheck = clock.milliseconds();
   while (!isEnded) {
+    clock.followSystemClock();
     server.turn(/*milliseconds=*/200);
     if (lockFile.empty()) continue;
     const bool isCheckDue = clock.milliseconds() >= lastCheck + pause;
@@ -211,14 +212,14 @@ static int serve(const std::vector<std::string>& words) {
   allowManyConnections();
   handleSignals();
   const server::Rules rules(application.files.path("assets"), settings.rulesFile);
-  const server::PatientClock clock(*application.clock, application.log);
+  server::PatientClock clock(*application.clock, application.log);
   const bool isPortFixed = settings.hasPort || settings.isPublic();
   const auto server = start(rules, clock, application.log, settings.server, isPortFixed);
   const std::string address = server->address();
   addressFile.write(address);
   std::printf("%s\n", address.c_str());
   std::fflush(stdout);  // ./run waits for this line
-  runUntilEnd(*server, *application.clock, settings.lockFile);
+  runUntilEnd(*server, clock, settings.lockFile);
   addressFile.write("");  // so that new games don't connect to this server
   return 0;
 }
