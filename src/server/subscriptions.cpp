@@ -16,8 +16,8 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runt
 
 namespace server {
 
-// Begins a subscription with an id such as "vip.0".
-static void beginSubscription(Player& player, const std::string& productId) {
+// Begins a subscription to a product such as "vip.0".
+static void subscribe(Player& player, const std::string& productId) {
   const Product product = findProduct(player.rules, productId);
   const bool exists = product.isSubscription() && !product.entry.is_null();
   Record& subscription = player.record["subscription"];  // null if the player has none
@@ -33,22 +33,26 @@ static void beginSubscription(Player& player, const std::string& productId) {
   player.prolongVip(days);
 }
 
+// Sets whether the subscription ends after the current period.
+static void setCancelled(Player& player, const std::string& subscriptionId, bool isCancelled) {
+  Record& subscription = player.record["subscription"];
+  const bool exists = subscription.is_object() && subscription["id"] == subscriptionId;
+  rejectUnless(exists, "no such subscription");
+  subscription["pending_cancel"] = isCancelled;
+}
+
 std::string changeSubscription(Game& game, const Record& report) {
   using Action = platform::InappSubscriptionAction;
   Player& player = payerOf(game, report);
   const auto action = static_cast<Action>(runtime::toInteger(member(report, "action")));
-  const std::string id = toText(member(report, "id"));  // of a product to subscribe to, or of a subscription
+  const std::string id = toText(member(report, "id"));
   if (action == Action::CREATE) {
-    beginSubscription(player, id);
+    subscribe(player, /*productId=*/id);
   } else {
-    Record& subscription = player.record["subscription"];
-    const bool exists = subscription.is_object() && subscription["id"] == id;
-    rejectUnless(exists, "no such subscription");
     const bool isCancelled = action == Action::CANCEL;  // otherwise it is resumed
-    subscription["pending_cancel"] = isCancelled;
+    setCancelled(player, /*subscriptionId=*/id, isCancelled);
   }
-  const Record& subscription = member(player.record, "subscription");
-  return toText(member(subscription, "id"));
+  return toText(player.record["subscription"]["id"]);
 }
 
 Record subscriptionsOf(const Player& player) {
