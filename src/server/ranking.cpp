@@ -17,20 +17,24 @@ using lobby::UserKey;
 
 namespace server {
 
-static constexpr char seasonsKey[] = "seasons";  // of the saved state in the database
-// Fields of this state, which have a value for each table
-static constexpr char currentSeasons[] = "current", interruptedSeasons[] = "left";
 static constexpr std::size_t mostListed = 100;
 
 // Seasons
 
-// The id of the table's first season in messages, from the settings. The server counts seasons from 0.
-static int firstSeasonId(const Game& game, const std::string& table) {
-  return toInteger(game.rules.value("session.seasons." + table)[1]);
-}
+static constexpr char seasonsKey[] = "seasons";  // of the saved state in the database
+// Fields of this state. Each has a season for each table, as in `Seasons::State`. A season is interrupted
+// while the system clock is set back to an earlier one, so most tables have none, and 0 or null there.
+static constexpr char currentSeasons[] = "current", interruptedSeasons[] = "left";
 
-static int monthsInSeason(const Game& game, const std::string& table) {
-  return toInteger(game.rules.value("session.seasons." + table)[0]);
+// What the rules set for a table's seasons
+struct SeasonRules {
+  int months;   // that a season lasts
+  int firstId;  // the first season's id in messages; the server counts seasons from 0
+};
+
+static SeasonRules seasonRulesOf(const Game& game, const std::string& table) {
+  const Record& values = game.rules.value("session.seasons." + table);  // such as [1, 1, ...]
+  return {.months = toInteger(values[0]), .firstId = toInteger(values[1])};
 }
 
 Record Ranking::savedState() {
@@ -43,13 +47,14 @@ Record Ranking::savedState() {
 Seasons Ranking::seasonsOf(const std::string& table, const Record& state) const {
   const Seasons::State seasons{.current = toInteger(member(state[currentSeasons], table)),
                                .interrupted = toInteger(member(member(state, interruptedSeasons), table))};
-  return {toInteger(state["first_month"]), monthsInSeason(game_, table), seasons};
+  return {toInteger(state["first_month"]), seasonRulesOf(game_, table).months, seasons};
 }
 
 // Writes the table's current seasons into the state, which has to be saved.
 static void updateState(Record& state, const std::string& table, const Seasons::State& seasons) {
-  Record& interrupted = state[interruptedSeasons][table];  // null until another season begins
+  Record& interrupted = state[interruptedSeasons][table];
   Record& current = state[currentSeasons][table];
+  // A season is only interrupted or resumed when the current one changes. Until then, `interrupted` is null.
   const bool hasChanged = seasons.current != toInteger(current);
   if (hasChanged) interrupted = seasons.interrupted;
   current = seasons.current;
@@ -112,11 +117,11 @@ Record Ranking::seasons() {
   for (const auto& type : ScoreTableType::all) {
     const std::string table(type.id);
     const Seasons seasons = seasonsOf(table, state);
-    const int firstId = firstSeasonId(game_, table);
-    const int currentId = firstId + seasons.current();  // the server counts from 0
+    const auto [months, firstId] = seasonRulesOf(game_, table);
+    const int currentId = firstId + seasons.current();
     const double startOfFirst = seasons.spanOf(/*season=*/0).start;
     // Clients read these values by their positions.
-    records[table] = {monthsInSeason(game_, table), firstId, startOfFirst, currentId};
+    records[table] = {months, firstId, startOfFirst, currentId};
   }
   return records;
 }
@@ -181,8 +186,8 @@ Record Ranking::fetch(const std::string& table, std::int32_t seasonId) {
   rejectUnless(exists, "no such table");
 
   const Seasons seasons = seasonsOf(table, savedState());
-  const int firstId = firstSeasonId(game_, table);
-  const int currentId = firstId + seasons.current();  // the server counts from 0
+  const int firstId = seasonRulesOf(game_, table).firstId;
+  const int currentId = firstId + seasons.current();
   rejectUnless(seasonId >= firstId && seasonId <= currentId, "no such season");
 
   const int season = seasonId - firstId;
