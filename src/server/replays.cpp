@@ -12,8 +12,6 @@ using Table = server::Database::Table;
 
 namespace server {
 
-static constexpr std::size_t checkedAtOnce = 3;
-
 bool Replays::isOld(double unixTime) const {
   const double keptFor = game_.rules.number("rules.database.replay_days") * core::MS_IN_DAY;
   return unixTime + keptFor < game_.clock.unixTime();
@@ -99,11 +97,18 @@ void Replays::forgetDuelUnlessInChat(const std::string& uuid) {
   game_.database.remove(Table::duels, uuid);
 }
 
+// Returns the next few ids after the one that was checked last, and remembers the last of them. After the end
+// of the table, begins again with the first.
+std::vector<std::string> Replays::nextIds(Table table, std::string& lastChecked) const {
+  static constexpr std::size_t checkedAtOnce = 3;
+  std::vector<std::string> ids = game_.database.idsAfter(table, lastChecked, checkedAtOnce);
+  lastChecked = ids.empty() ? "" : ids.back();
+  return ids;
+}
+
 void Replays::forgetOldDuels() {
   static constexpr const char* pathOfTime[] = {"creation"};
-  const std::vector<std::string> ids = game_.database.idsAfter(Table::duels, lastCheckedDuel_, checkedAtOnce);
-  lastCheckedDuel_ = ids.empty() ? "" : ids.back();  // "" begins again with the first duel
-  for (const std::string& id : ids) {
+  for (const std::string& id : nextIds(Table::duels, lastCheckedDuel_)) {
     const Record values = game_.database.values(Table::duels, id, pathOfTime);
     const double savedAt = toNumber(values[0]);
     if (isOld(savedAt)) forgetDuelUnlessInChat(id);
@@ -111,9 +116,7 @@ void Replays::forgetOldDuels() {
 }
 
 void Replays::forgetOldWars() {
-  const std::vector<std::string> ids = game_.database.idsAfter(Table::wars, lastCheckedWar_, checkedAtOnce);
-  lastCheckedWar_ = ids.empty() ? "" : ids.back();  // "" begins again with the first war
-  for (const std::string& id : ids) {
+  for (const std::string& id : nextIds(Table::wars, lastCheckedWar_)) {
     const ClanWar war(game_.rules, *game_.database.find(Table::wars, id));
     const double beganAt = toNumber(member(war.snapshot(), "reg_date"));
     const bool isOldWar = war.over() && isOld(beganAt);

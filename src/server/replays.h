@@ -5,8 +5,10 @@
 
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "runtime/record.h"
+#include "server/database.h"
 
 namespace server {
 
@@ -18,7 +20,8 @@ class Replays {
  public:
   explicit Replays(Game& game) : game_(game) {}
 
-  // Saves a finished duel. If all duels together then exceed their size limit, deletes the oldest ones.
+  // Saves a finished duel, whose id must be new, since its size is added to that of all duels. If these then
+  // exceed their limit, deletes the oldest ones.
   void keep(const Duel& duel, const std::string& result);
   void keep(const std::string& uuid, const runtime::Record& duel);
   // Each call checks the next few duels or wars, and deletes old ones. Called after each duel or war, so that
@@ -27,6 +30,7 @@ class Replays {
   void forgetOldWars();  // deletes old wars in the same way
 
  private:
+  std::vector<std::string> nextIds(Database::Table table, std::string& lastChecked) const;
   bool isOld(double unixTime) const;
   bool isLinkedInLogOrMail(const std::string& id, const ClanWar& war) const;
   void forgetDuelUnlessInChat(const std::string& uuid);
@@ -34,7 +38,7 @@ class Replays {
   void setSizeOfDuels(std::uint64_t bytes);
 
   Game& game_;
-  std::string lastCheckedDuel_, lastCheckedWar_;
+  std::string lastCheckedDuel_, lastCheckedWar_;  // ids; "" begins with the first
 };
 
 }  // namespace server
