@@ -150,6 +150,11 @@ bool hasNewMail(Game& game, const Player& player) {
   return false;
 }
 
+void openMailbox(Game& game, Player& player) {
+  player.session()[LoginKey::HAS_MAIL_TO_FETCH] = false;
+  player.record["mail_fetched"] = game.clock.unixTime();
+}
+
 Record mailOf(Game& game, const Player& player) {
   Record mails = mailboxOf(game, player.id);
   for (const Record& broadcast : broadcastsInMailbox(game, player)) mails.push_back(broadcast);
@@ -158,11 +163,6 @@ Record mailOf(Game& game, const Player& player) {
   };
   std::stable_sort(mails.begin(), mails.end(), isNewer);
   return mails;
-}
-
-void markMailFetched(Game& game, Player& player) {
-  player.session()[LoginKey::HAS_MAIL_TO_FETCH] = false;
-  player.record["mail_fetched"] = game.clock.unixTime();
 }
 
 // Removes a message that was sent only to this player, and returns it; null if there is none.

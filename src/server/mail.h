@@ -38,14 +38,15 @@ void broadcast(Game& game, const std::string& language, const Mail& mail, double
 // Saves the first mail of a new player: records as in the database, but with texts in both languages.
 void fillMailbox(Game& game, const std::string& player, runtime::Record letters);
 
-// All mail that the player can read, newest first
-runtime::Record mailOf(Game& game, const Player& player);
-// Called when the player's client has fetched all mail.
-void markMailFetched(Game& game, Player& player);
-// Removes a message from the mailbox and returns it; null if there is none.
-runtime::Record takeMail(Game& game, Player& player, const runtime::Record& id);
-
 // Whether there is mail that the player's client hasn't fetched yet
 bool hasNewMail(Game& game, const Player& player);
+// Call it when the client fetches the mail, before `mailOf`: broadcasts until now get into the mailbox, and
+// nothing counts as new any more.
+void openMailbox(Game& game, Player& player);
+
+// All mail in the mailbox, newest first
+runtime::Record mailOf(Game& game, const Player& player);
+// Removes a message from the mailbox and returns it; null if there is none.
+runtime::Record takeMail(Game& game, Player& player, const runtime::Record& id);
 
 }  // namespace server

@@ -44,7 +44,7 @@ static std::string linesOf(const Record& mail, const Pictures& pictures) {
 // messages.
 static Record fetchMail(const Request& request) {
   const bool onlyCompares = request["compares"] == true;
-  if (!onlyCompares) markMailFetched(request.game, request.player());
+  if (!onlyCompares) openMailbox(request.game, request.player());
   Record texts = Record::array();
   for (const Record& mail : mailOf(request.game, request.player())) {
     texts.push_back(linesOf(mail, request.game.pictures));
