@@ -28,18 +28,19 @@ double WaitingLine::Cost::decayedUntil(double time) const {
 std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
   static constexpr Cost newForAccount{.decaySeconds = 300, .delayPerSecond = 30};
   static constexpr Cost newForAddress{.decaySeconds = 10, .delayPerSecond = 3};
-  const auto findOrAdd = [this](const std::string& name, const Cost& newCost) {
-    const auto [entry, isNew] = costs_.try_emplace(name, newCost);  // changes nothing if it exists
+  const auto findOrAdd = [this](Charged charged, const std::string& name) {
+    const Cost& newCost = charged == Charged::account ? newForAccount : newForAddress;
+    const auto [entry, isNew] = costs_.try_emplace({charged, name}, newCost);  // changes nothing if it exists
     return &entry->second;
   };
   const bool isLogin = asker.account.empty();
   if (isLogin) {
-    // A login has no account yet, so the address is charged twice, under two names. With a single charge,
-    // logins would wait less than players, and overtake them.
-    return {findOrAdd(asker.address, newForAddress), findOrAdd("logins of " + asker.address, newForAddress)};
+    // A login has no account yet. If only its address was charged, logins would wait less than players, and
+    // overtake them.
+    return {findOrAdd(Charged::address, asker.address), findOrAdd(Charged::loginsFromAddress, asker.address)};
   }
-  std::vector costs{findOrAdd(asker.account, newForAccount)};
-  if (!asker.address.empty()) costs.push_back(findOrAdd(asker.address, newForAddress));
+  std::vector costs{findOrAdd(Charged::account, asker.account)};
+  if (!asker.address.empty()) costs.push_back(findOrAdd(Charged::address, asker.address));
   return costs;
 }
 
@@ -62,7 +63,7 @@ void WaitingLine::removeDecayedCosts() {
   const double negligible = 1e-4;  // seconds
   const double now = seconds();
   const auto isNegligible = [&](const auto& entry) {
-    const auto& [accountOrAddress, cost] = entry;
+    const auto& [chargedName, cost] = entry;
     return cost.decayedUntil(now) < negligible;
   };
   std::erase_if(costs_, isNegligible);

@@ -25,6 +25,7 @@ class WaitingLine {
     std::string account, address;
   };
   // Does one part of the request's work, and returns true if there is more. Others can run between the parts.
+  // Must not throw, since the account's next requests would then wait forever.
   using Request = std::function<bool()>;
 
   explicit WaitingLine(const runtime::Clock& clock) : clock_(clock) {}
@@ -38,6 +39,8 @@ class WaitingLine {
     double seconds = 0, updatedAt = 0;    // used time, which decays, and when it was last updated
     double decayedUntil(double time) const;
   };
+  // Logins are charged as such, in addition to their address.
+  enum class Charged { account, address, loginsFromAddress };
   std::vector<Cost*> costsOf(const Asker& asker);
   void charge(const Asker& asker, double processorSeconds);
   void enqueue(const std::string& accountOrAddress);
@@ -49,7 +52,7 @@ class WaitingLine {
   // The accounts and addresses in `waiting_`, by the time in seconds when they are due, then by arrival
   std::set<std::tuple<double, std::uint64_t, std::string>> queue_;
   std::uint64_t lastArrival_ = 0;
-  std::map<std::string, Cost> costs_;  // of accounts and addresses
+  std::map<std::pair<Charged, std::string>, Cost> costs_;  // by the name of the account or address
   static constexpr std::size_t lowestEntryLimit = 1000;
   std::size_t entryLimit_ = lowestEntryLimit;  // if `costs_` has more, entries that hardly count are removed
 };
