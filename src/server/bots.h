@@ -15,10 +15,10 @@ inline constexpr char clanBotsPlatform[] = "se";  // that of players without a n
 std::string nameOfBot(const std::string& id);
 bool isBot(const std::string& id);
 
-// Draws a clan's bot with a similar rating as the opponent in a duel. Excludes bots that the player has met
-// lately, or that have the player's picture. Returns "" if none is left.
+// Draws a clan's bot with a similar rating as the opponent in a duel, and remembers it. Excludes bots that
+// the player has met lately, or that have the player's picture. Returns "" if none is left.
 std::string drawClanBot(Game& game, Player& player);
-// Remembers the opponent, so that the player doesn't meet the same one again soon.
+// Remembers an opponent that was chosen in another way, so that `drawClanBot` doesn't draw it soon.
 void rememberOpponent(Player& player, const std::string& opponent);
 // Whether the player's picture is the same as the default picture for this id
 bool looksLike(const Player& player, const std::string& id);

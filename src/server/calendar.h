@@ -1,5 +1,6 @@
-// Weekly events. The current one is computed from the time alone, so nothing is saved and a restart changes
-// nothing.
+// What depends on the date: the weekly events, a secret chest each week, and a lottery on the first days of
+// each month. Dates are computed from the time alone, so a restart of the server changes nothing; players'
+// records only contain what they have got.
 #pragma once
 
 #include <string>
@@ -35,6 +36,7 @@ class Calendar {
   void updateWeeklyEvent(Player& player, double unixMs) const;
   void updateLottery(Player& player, double unixMs) const;
   void updateSecretChest(Player& player, double unixMs) const;
+
   const Rules& rules_;
   std::vector<std::string> order_;  // types of the events, which repeat in this order; "" is a pause
   double eventLength_;              // milliseconds

@@ -70,7 +70,7 @@ class Player {
   std::map<std::string_view, std::uint32_t> spent;
   std::uint32_t coinsInBet = 0;  // which can't be spent
 
-  // Statistics. Counts an event, also for achievements and daily quests if `isRewarded` is true
+  // Counts an event in the statistics and, if `isRewarded` is true, for achievements and daily quests
   void increment(const char* statistic, bool isRewarded = true);
   std::uint32_t countedForAchievements(const char* statistic) const;  // only what counts for achievements
   DailyQuests quests{*this};

@@ -37,7 +37,7 @@ struct DelayedAnswers : LobbyFixture {
   // Delays all answers to this player until `resumeAnswers` is called.
   void delayAnswersTo(const Device& player) {
     server->sessions().sendAnswer = [this, id = player.user().qvuid()](const auto& exchange,
-                                                                     std::string answer) {
+                                                                       std::string answer) {
       const bool isForPlayer = server->sessions().askerOf(*exchange) == id;
       if (isForPlayer) {
         delayedAnswers.emplace_back(exchange, std::move(answer));
@@ -49,7 +49,7 @@ struct DelayedAnswers : LobbyFixture {
   // The server carries out this player's requests, but its answers get lost until `resumeAnswers` is called.
   void loseAnswersTo(const Device& player) {
     server->sessions().sendAnswer = [this, id = player.user().qvuid()](const auto& exchange,
-                                                                     std::string answer) {
+                                                                       std::string answer) {
       const bool isForPlayer = server->sessions().askerOf(*exchange) == id;
       exchange->answer(isForPlayer ? "" : std::move(answer));
     };
