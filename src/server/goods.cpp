@@ -26,13 +26,6 @@ static std::uint32_t goodsAmount(const Record& goods, const char* field) {
   return toUnsigned(member(goods, field));
 }
 
-// Emeralds and lottery tickets
-
-static void giveBoughtAmounts(Player& player, const Record& goods) {
-  increase(player.user()["paid_hard_currency"], goodsAmount(goods, "pkg_emeralds"));
-  increase(player.user()[UserKey::LOTTERY_TICKETS], goodsAmount(goods, "lottery_tickets"));
-}
-
 // Gifts, which some purchases of emeralds include
 
 // Adds shards of a card that the player lacks, or emeralds if no card is missing.
@@ -58,6 +51,24 @@ static void giveGift(Game& game, Player& player, const Record& goods) {
   const std::string card = toText(member(goods, "lootbox_card_id"));
   if (card.empty() || player.ownsCard(card)) return;  // the player may have got the card since
   giveShards(game, player, card, goodsAmount(goods, "lootbox_card_shards"));
+}
+
+// Emeralds and lottery tickets
+
+static Record emeraldsWithGift(Game& game, const Player& player, const Product& product) {
+  Record goods{{"pkg_emeralds", product.amount()}};
+  const std::vector<std::int32_t>& giftSizes =
+      game.rules.variables.lootbox_mapping;  // by the product's place
+  if (product.place >= giftSizes.size()) return goods;
+  const std::int32_t giftSize = giftSizes[product.place];
+  const bool hasGift = giftSize >= 0;  // -1 for products without one
+  if (hasGift) addGift(game, player, static_cast<std::size_t>(giftSize), goods);
+  return goods;
+}
+
+static void giveBoughtAmounts(Player& player, const Record& goods) {
+  increase(player.user()["paid_hard_currency"], goodsAmount(goods, "pkg_emeralds"));
+  increase(player.user()[UserKey::LOTTERY_TICKETS], goodsAmount(goods, "lottery_tickets"));
 }
 
 // Starter packs
@@ -111,17 +122,6 @@ static void giveVideoReward(Player& player, const Record& goods) {
 }
 
 // All goods
-
-static Record emeraldsWithGift(Game& game, const Player& player, const Product& product) {
-  Record goods{{"pkg_emeralds", product.amount()}};
-  const std::vector<std::int32_t>& giftSizes =
-      game.rules.variables.lootbox_mapping;  // by the product's place
-  if (product.place >= giftSizes.size()) return goods;
-  const std::int32_t giftSize = giftSizes[product.place];
-  const bool hasGift = giftSize >= 0;  // -1 for products without one
-  if (hasGift) addGift(game, player, static_cast<std::size_t>(giftSize), goods);
-  return goods;
-}
 
 Record goodsOf(Game& game, const Player& player, const Product& product) {
   if (product.category == "lottery") return {{"lottery_tickets", product.amount()}};

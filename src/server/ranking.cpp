@@ -54,7 +54,8 @@ Seasons Ranking::seasonsOf(const std::string& table, const Record& state) const 
 static void updateState(Record& state, const std::string& table, const Seasons::State& seasons) {
   Record& interrupted = state[interruptedSeasons][table];
   Record& current = state[currentSeasons][table];
-  // A season is only interrupted or resumed when the current one changes. Until then, `interrupted` is null.
+  // Seasons are only interrupted or resumed when the current one changes. Before the first change, null
+  // stays.
   const bool hasChanged = seasons.current != toInteger(current);
   if (hasChanged) interrupted = seasons.interrupted;
   current = seasons.current;
