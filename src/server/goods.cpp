@@ -131,9 +131,9 @@ Record goodsOf(Game& game, const Player& player, const Product& product) {
 }
 
 void giveGoods(Game& game, Player& player, const Record& goods) {
-  giveBoughtAmounts(player, goods);
-  giveStarterPack(player, goods);
   giveVideoReward(player, goods);
+  giveStarterPack(player, goods);
+  giveBoughtAmounts(player, goods);
   giveGift(game, player, goods);
 }
 
