@@ -25,11 +25,10 @@ struct ClansTest : GameFixture {
   // The player joins the clan whose leader has accepted the request, by answering the leader's mail.
   Record confirmJoining(Client& client) { return acceptNewestMail(client, "CLAN_JOIN_ALLOWED"); }
   Record acceptNewestMail(Client& client, const std::string& kind) {
-    const std::string& name = client.link.config.VIEWER_ID;
-    for (const Record& mail : savedMail(name)) {
+    for (const Record& mail : savedMail(client.name)) {
       if (mail["kind"] == kind) return acceptMail(client, mail["id"]);
     }
-    ADD_FAILURE() << name << " has no mail " << kind;
+    ADD_FAILURE() << client.name << " has no mail " << kind;
     return nullptr;
   }
   // Moves coins to the clan's treasury. Clients choose one of three amounts by its index: 0, 1 or 2.

@@ -66,6 +66,7 @@ struct GameFixture : testing::Test {
   // The connection of a player's device. The game itself doesn't run.
   struct Client {
     GameFixture& test;
+    const std::string name;
     runtime::Application application;
     runtime::HttpClient http{application};
     net::HTTP requests{application, http};
@@ -79,6 +80,7 @@ struct GameFixture : testing::Test {
     Client(GameFixture& test, std::shared_ptr<runtime::Clock> clock, const std::string& server,
            const std::string& name, Record auth = {})
         : test(test),
+          name(name),
           application({.clock = clock}),
           link(application, http, requests, config(server, name, std::move(auth))) {
       link.start([this](bool) { isLoggedIn = true; },
@@ -96,7 +98,7 @@ struct GameFixture : testing::Test {
       config.AUTH_DATA = runtime::share(std::move(auth));
       return config;
     }
-    std::string playerId() const { return "se@" + link.config.VIEWER_ID; }
+    std::string playerId() const { return "se@" + name; }
 
     // Sends a request, such as "deck.save" or "misc: practice_reward", and returns the server's answer, or
     // null if the server rejected the request.
