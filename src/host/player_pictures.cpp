@@ -8,13 +8,13 @@
 namespace host {
 
 // Draws a glyph, such as a letter. Its position is in the typeface's own units.
-static void drawGlyph(runtime::Picture& plate, const runtime::Typeface& typeface,
-                      const runtime::Font::Glyph& glyph, double x, double y, double pixelsPerUnit) {
+static void drawGlyph(runtime::Picture& plate, const runtime::Font::Glyph& glyph, double x, double y,
+                      double pixelsPerUnit) {
   const auto toPixels = [pixelsPerUnit](double units) {
     const double pixels = units * pixelsPerUnit;
     return static_cast<int>(std::lround(pixels));
   };
-  const auto& [texture, left, top] = typeface.image(glyph, pixelsPerUnit);
+  const auto& [texture, left, top] = glyph.shape->image(pixelsPerUnit);
   if (!texture) return;  // a blank
 
   // Typefaces draw each glyph in a few sizes only, so its picture is scaled to the exact one.
@@ -42,7 +42,7 @@ static void drawPlayerName(runtime::Picture& plate, double centerX, const runtim
   for (const auto& cluster : line.clusters) {  // mostly a single letter
     for (std::size_t i = 0; i < cluster.numGlyphs; ++i) {
       const runtime::Font::Glyph& glyph = line.glyphs[cluster.firstGlyph + i];
-      drawGlyph(plate, typeface, glyph, x + glyph.x, y + glyph.y, pixelsPerUnit);
+      drawGlyph(plate, glyph, x + glyph.x, y + glyph.y, pixelsPerUnit);
     }
     x += cluster.advance;
   }

@@ -19,15 +19,10 @@ static TexturePtr textureOfCharacters(const PicturePtr& picture) {
 // The first four numbers say where the character is in the texture.
 static BitmapFont::Character readCharacter(pugi::xml_node entry, const TexturePtr& allCharacters) {
   const auto number = [&](const char* name) { return entry.attribute(name).as_double(); };
-  BitmapFont::Character character;
-  character.x = number("xoffset");
-  character.y = number("yoffset");
-  character.advance = number("xadvance");
-
   const Rectangle region{number("x"), number("y"), number("width"), number("height")};
   const bool isVisible = allCharacters && !region.empty();  // blanks are empty
-  if (isVisible) character.texture = std::make_shared<Texture>(*allCharacters, region);
-  return character;
+  const TexturePtr texture = isVisible ? std::make_shared<Texture>(*allCharacters, region) : nullptr;
+  return {{.texture = texture, .x = number("xoffset"), .y = number("yoffset")}, number("xadvance")};
 }
 
 BitmapFont::BitmapFont(const TexturePtr& texture, const pugi::xml_document& description) {
@@ -40,7 +35,7 @@ BitmapFont::BitmapFont(const TexturePtr& texture, const pugi::xml_document& desc
   if (texture) allCharacters = textureOfCharacters(texture->picture());
   for (const pugi::xml_node entry : font.child("chars").children("char")) {
     const char32_t code = entry.attribute("id").as_uint();
-    characters_[code] = readCharacter(entry, allCharacters);
+    characters_.insert_or_assign(code, readCharacter(entry, allCharacters));
   }
   for (const pugi::xml_node entry : font.child("kernings").children("kerning")) {
     const char32_t first = entry.attribute("first").as_uint();
@@ -115,15 +110,9 @@ Font::Line BitmapFont::layOut(std::u32string_view text) const {
   return line;
 }
 
-Rectangle BitmapFont::bounds(const Glyph& glyph) const {
-  const Image& image = this->image(glyph, /*pixelsPerUnit=*/1);
-  if (!image.texture) return {};
-  return {image.x, image.y, image.texture->width(), image.texture->height()};
-}
-
-// Returns the same picture for all sizes.
-const Font::Image& BitmapFont::image(const Glyph& glyph, double /*pixelsPerUnit*/) const {
-  return *static_cast<const Character*>(glyph.shape);
+Rectangle BitmapFont::Character::bounds() const {
+  if (!image_.texture) return {};
+  return {image_.x, image_.y, image_.texture->width(), image_.texture->height()};
 }
 
 }  // namespace runtime

@@ -12,8 +12,16 @@ namespace runtime {
 // Missing lowercase letters are shown as uppercase, all other missing characters as a question mark.
 class BitmapFont : public Font {
  public:
-  struct Character : Image {
+  class Character : public Shape {
+   public:
+    Character(Image image, double advance) : advance(advance), image_(std::move(image)) {}
+    Rectangle bounds() const override;
+    const Image& image(double /*pixelsPerUnit*/) const override { return image_; }  // the same for all sizes
+
     double advance;
+
+   private:
+    Image image_;
   };
 
   BitmapFont(const TexturePtr& texture, const pugi::xml_document& description);
@@ -26,8 +34,6 @@ class BitmapFont : public Font {
   double kerning(char32_t first, char32_t second) const;  // added to their distance, such as -2 for "AV"
 
   Line layOut(std::u32string_view text) const override;
-  Rectangle bounds(const Glyph& glyph) const override;
-  const Image& image(const Glyph& glyph, double pixelsPerUnit) const override;
 
  private:
   char32_t replacementFor(char32_t code) const;

@@ -29,17 +29,12 @@ void DisplayObject::removeFromParent() {
   if (parent_) parent_->removeChild(*this);
 }
 
-// Called when the object has reached or left the stage. Notifies its listeners. An object that has left also
-// loses the pointer and the focus.
+// Called when the object has reached or left the stage. Notifies its listeners.
 void DisplayObject::notifyStageChange(Stage& stage, StageChange change) {
-  if (change == StageChange::left) {
-    stage.pointerTracker_.moveOutOf(*this);
-    const bool hasFocus = stage.focus.lock().get() == this;
-    if (hasFocus) stage.focus.reset();
-  }
+  if (change == StageChange::left) stage.forget(*this);
   if (!signals_) return;  // nobody has subscribed
   Signal<>& signal = change == StageChange::reached ? signals_->reachedStage : signals_->leftStage;
-  signal.dispatch(stage.errors_);
+  signal.dispatch(stage.errors());
 }
 
 DisplayObject* DisplayObject::hit(Point point) {
@@ -101,20 +96,21 @@ double DisplayObject::height() const {
   return bounds ? bounds->height : 0;
 }
 
-// Measures at scale 1, so that an object of size 0 can grow again. A mirrored object stays mirrored.
-void DisplayObject::setWidth(double width) {
-  const bool isMirrored = std::signbit(scaleX);
-  scaleX = isMirrored ? -1 : 1;
-  const double unscaledWidth = this->width();
-  if (unscaledWidth > 0) scaleX *= width / unscaledWidth;
+// Changes the scale so that `measure` returns this length. Measures at scale 1 first, so that an object of
+// size 0 can grow again. A mirrored object stays mirrored.
+template <class Measure>
+static void fit(double& scale, double length, Measure measure) {
+  scale = std::signbit(scale) ? -1 : 1;
+  const double unscaledLength = measure();
+  if (unscaledLength > 0) scale *= length / unscaledLength;
 }
 
-// Like `setWidth`, measures at scale 1, so that an object of size 0 can grow again.
+void DisplayObject::setWidth(double width) {
+  fit(scaleX, width, [this] { return this->width(); });
+}
+
 void DisplayObject::setHeight(double height) {
-  const bool isMirrored = std::signbit(scaleY);
-  scaleY = isMirrored ? -1 : 1;
-  const double unscaledHeight = this->height();
-  if (unscaledHeight > 0) scaleY *= height / unscaledHeight;
+  fit(scaleY, height, [this] { return this->height(); });
 }
 
 }  // namespace runtime

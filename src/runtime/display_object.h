@@ -63,7 +63,8 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
   // Bounds. They include only visible children, but don't depend on the object's own `visible`.
   double width() const;  // in the parent's space
   double height() const;
-  void setWidth(double width);  // changes the scale so that the object has this width in its parent
+  // Change one scale, so that an object that isn't rotated has this width or height in its parent.
+  void setWidth(double width);
   void setHeight(double height);
   void setScale(double scale) { scaleX = scaleY = scale; }
   void setPosition(Point point) { x = point.x, y = point.y; }

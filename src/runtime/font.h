@@ -14,9 +14,21 @@ namespace runtime {
 // All lengths are in the font's own units. In a text of size 20, `size()` units are 20 pixels.
 class Font {
  public:
-  // One shape of the font. Its position is relative to the left end of its cluster and the top of the line.
+  struct Image {
+    TexturePtr texture;  // null if the glyph is invisible, like a blank
+    double x, y;         // position of the texture's top left corner, relative to the glyph
+  };
+  // What a glyph looks like. Belongs to the font.
+  class Shape {
+   public:
+    virtual ~Shape() = default;
+    virtual Rectangle bounds() const = 0;  // relative to the glyph's position
+    // Returns a picture that is sharp if one unit of the font is drawn with this many pixels.
+    virtual const Image& image(double pixelsPerUnit) const = 0;
+  };
+  // A shape in its place, relative to the left end of its cluster and the top of the line
   struct Glyph {
-    const void* shape;  // private to the font
+    const Shape* shape;
     double x, y;
   };
   // Characters that are drawn as a unit: mostly one, sometimes a letter with its accents.
@@ -30,10 +42,6 @@ class Font {
     std::vector<Cluster> clusters;  // in the order of the text
     std::vector<Glyph> glyphs;
   };
-  struct Image {
-    TexturePtr texture;  // null if the glyph is invisible, like a blank
-    double x, y;         // position of the texture's top left corner, relative to the glyph
-  };
 
   virtual ~Font() = default;
   double size() const { return size_; }
@@ -41,9 +49,6 @@ class Font {
 
   // Arranges the glyphs of a text without line breaks.
   virtual Line layOut(std::u32string_view text) const = 0;
-  virtual Rectangle bounds(const Glyph& glyph) const = 0;  // of the shape, relative to the glyph's position
-  // Returns a picture of the glyph that is sharp if one unit of the font is drawn with this many pixels.
-  virtual const Image& image(const Glyph& glyph, double pixelsPerUnit) const = 0;
 
  protected:
   double size_ = 1, lineHeight_ = 1;

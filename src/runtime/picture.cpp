@@ -104,28 +104,22 @@ Picture::Pixel Picture::pixel(int x, int y) const {
   return row(y)[x];
 }
 
-// Computes the pixels if that hasn't been done yet. If it fails, for example because memory is short, the
-// next call tries again. A const picture may be painted, too, since its pixels are only a cache.
+// Paints the pixels if that hasn't been done yet. If it fails, for example because memory is short, the next
+// call tries again.
 const Picture::Pixel* Picture::pixels() const {
   const bool mustPaint = paint_ && pixels_.empty();
-  if (!mustPaint) return pixels_.data();
-
-  pixels_.assign(static_cast<std::size_t>(width_) * height_, 0);
-  Paint paint = std::exchange(paint_, nullptr);  // removed first, because painting calls this function
-  try {
-    paint(const_cast<Picture&>(*this));
-  } catch (...) {
-    paint_ = std::move(paint);
-    freePixels();
-    throw;
+  if (mustPaint) {
+    Picture painted(width_, height_);
+    paint_(painted);
+    pixels_ = std::move(painted.pixels_);
+    if (!repaintsAfterFreeing_) paint_ = nullptr;
   }
-  if (repaintsAfterFreeing_) paint_ = std::move(paint);  // for the time after `freePixels`
   return pixels_.data();
 }
 
 Picture::Pixel* Picture::pixels() {
-  std::as_const(*this).pixels();  // paints the pixels if that hasn't been done yet
-  paint_ = nullptr;               // the caller may change the pixels, so they mustn't be painted again
+  std::as_const(*this).pixels();  // paints them if that hasn't been done yet
+  paint_ = nullptr;               // painting them again would lose the caller's changes
   return pixels_.data();
 }
 
@@ -137,41 +131,35 @@ void Picture::freePixels() const {
 void Picture::fill(Pixel color) { fill(0, 0, width_, height_, color); }
 
 void Picture::fill(int x, int y, int width, int height, Pixel color) {
-  const int left = std::max(0, x);
-  const int right = std::min(width_, x + width);
-  const int top = std::max(0, y);
-  const int bottom = std::min(height_, y + height);
-  for (int i = top; i < bottom; ++i) {
-    Pixel* const target = row(i);
-    if (left < right) std::fill(target + left, target + right, color);
-  }
+  const Part part = partInside(x, y, width, height);
+  for (int i = part.top; i < part.bottom; ++i) std::fill_n(row(i) + part.left, part.width, color);
 }
 
 void Picture::copy(const Picture& source, int x, int y) {
-  // The part of this picture that is replaced
-  const int left = std::max(0, x);
-  const int right = std::min(width_, x + source.width_);
-  const int top = std::max(0, y);
-  const int bottom = std::min(height_, y + source.height_);
-  if (left >= right) return;
-  for (int i = top; i < bottom; ++i) {
-    const Pixel* const from = source.row(i - y) + (left - x);
-    Pixel* const to = row(i) + left;
-    std::copy_n(from, right - left, to);
+  const Part part = partInside(x, y, source.width_, source.height_);
+  for (int i = part.top; i < part.bottom; ++i) {
+    const Pixel* const from = source.row(i - y) + (part.left - x);
+    std::copy_n(from, part.width, row(i) + part.left);
   }
 }
 
 void Picture::draw(const Picture& source, int x, int y) {
-  // The part of this picture that changes
-  const int left = std::max(0, x);
-  const int right = std::min(width_, x + source.width_);
-  const int top = std::max(0, y);
-  const int bottom = std::min(height_, y + source.height_);
-  for (int i = top; i < bottom; ++i) {
-    const Pixel* const from = source.row(i - y);
-    Pixel* const to = row(i);
-    for (int column = left; column < right; ++column) to[column] = over(from[column - x], to[column]);
+  const Part part = partInside(x, y, source.width_, source.height_);
+  for (int i = part.top; i < part.bottom; ++i) {
+    const Pixel* const from = source.row(i - y) + (part.left - x);
+    Pixel* const to = row(i) + part.left;
+    for (int column = 0; column < part.width; ++column) to[column] = over(from[column], to[column]);
   }
+}
+
+// Clips a box at the picture's edges. The result is empty if the box is outside of the picture.
+Picture::Part Picture::partInside(int x, int y, int width, int height) const {
+  const int left = std::max(0, x);
+  const int right = std::min(width_, x + width);
+  const int top = std::max(0, y);
+  const int bottom = std::min(height_, y + height);
+  if (left >= right) return {};
+  return {.left = left, .width = right - left, .top = top, .bottom = bottom};
 }
 
 PicturePtr Picture::scaled(int width, int height) const {

@@ -43,7 +43,7 @@ class Picture {
   int height() const { return height_; }
   Pixel pixel(int x, int y) const;  // 0 outside the picture
   const Pixel* pixels() const;      // row by row
-  Pixel* pixels();
+  Pixel* pixels();                  // for changing them; after that, they can't be painted again
   // Frees the memory until the pixels are needed again. Does nothing if they can't be painted again.
   void freePixels() const;
   // True: the copy in the graphics memory is never removed to make room for other pictures.
@@ -57,12 +57,16 @@ class Picture {
   PicturePtr mirrored() const;                     // swaps left and right
 
  private:
+  struct Part {
+    int left = 0, width = 0, top = 0, bottom = 0;
+  };
+  Part partInside(int x, int y, int width, int height) const;
   const Pixel* row(int y) const { return pixels() + static_cast<std::size_t>(y) * width_; }
   Pixel* row(int y) { return pixels() + static_cast<std::size_t>(y) * width_; }
 
   int width_, height_;
-  mutable std::vector<Pixel> pixels_;
-  mutable Paint paint_;
+  mutable std::vector<Pixel> pixels_;  // empty until they are needed
+  mutable Paint paint_;                // null if the pixels are never painted again
   bool repaintsAfterFreeing_ = false;
 };
 

@@ -29,6 +29,14 @@ constexpr std::uint32_t swapRedAndBlue(std::uint32_t pixel) {
   return alphaAndGreen | blue << 16 | red;
 }
 
+// Adds each byte separately. A sum above 255 doesn't change the next byte.
+constexpr std::uint32_t sumOfBytes(std::uint32_t one, std::uint32_t other) {
+  constexpr std::uint32_t lowBits = 0x7F7F7F7F;  // all but the highest bit of each byte
+  const std::uint32_t sumOfLowBits = (one & lowBits) + (other & lowBits);  // stays within each byte
+  const std::uint32_t highestBits = (one ^ other) & ~lowBits;              // added without a carry
+  return sumOfLowBits ^ highestBits;
+}
+
 // Four pixels. These functions use vector instructions that every processor has, but that compilers don't
 // generate by themselves.
 using Pixels [[gnu::vector_size(16)]] = std::uint32_t;

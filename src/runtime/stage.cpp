@@ -28,6 +28,12 @@ void Stage::setActive(bool active) {
   signal.dispatch(errors_);
 }
 
+void Stage::forget(DisplayObject& object) {
+  pointerTracker_.moveOutOf(object);
+  const bool hasFocus = focus.lock().get() == &object;
+  if (hasFocus) focus.reset();
+}
+
 // Input
 
 void Stage::press(Point position, int id) { waitingInput_.push_back({Input::press, position, id}); }

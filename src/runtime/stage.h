@@ -1,4 +1,4 @@
-// The root of the display tree. Receives all input.
+// The root of the display tree, which also delivers all input.
 #pragma once
 
 #include <deque>
@@ -9,11 +9,15 @@
 
 namespace runtime {
 
-// Its unit is the pixel, its origin the top left corner. It is never scaled.
+// The stage is what the game sees of its window: objects are shown by adding them, and input comes as
+// signals. The window calls the functions of the last section. The stage's unit is the pixel, its origin the
+// top left corner. It is never scaled.
 class Stage : public Container {
  public:
   Stage(Errors& errors, int width, int height);
 
+  // Objects may change the stage that they are on, even in functions that don't change the objects
+  // themselves.
   Stage* stage() const override { return const_cast<Stage*>(this); }
   int stageWidth() const { return width_; }
   int stageHeight() const { return height_; }
@@ -34,6 +38,7 @@ class Stage : public Container {
   [[nodiscard]] std::shared_ptr<void> blockInput() const { return block_; }
   bool isInputBlocked() const { return block_.use_count() > 1; }  // the stage itself is the first user
 
+  // The keyboard
   Signal<KeyEvent&> keyDown, keyUp;
   Signal<const std::string&> typed;    // typed text, in the keyboard's layout
   std::weak_ptr<DisplayObject> focus;  // the object that gets typed text
@@ -45,9 +50,8 @@ class Stage : public Container {
   bool fullScreen = false;     // may also be changed by the user
   bool keepsScreenOn = false;  // keeps the device from turning its screen off
 
-  // Adds input from the window or from a test, which is delivered in the next turns of the loop. Each turn
-  // delivers at most one press or release. The next press or release waits for the next turn, with all input
-  // after it.
+  // For the window, and for tests. The input is delivered in the next turns of the loop. Each turn delivers
+  // at most one press or release. The next press or release waits for the next turn, with all input after it.
   void press(Point position, int id = 0);  // 0 is the mouse; fingers are numbered from 1
   void move(Point position, int id = 0);
   void release(Point position, int id = 0);
@@ -60,6 +64,10 @@ class Stage : public Container {
   // Called in each turn. Returns true if the back key was pressed and no listener has handled it.
   bool deliverInput();
 
+  // For objects that have just left the stage: takes the pointer and the focus away from them.
+  void forget(DisplayObject& object);
+  Errors& errors() const { return errors_; }  // logs exceptions of listeners
+
  private:
   struct Input {
     enum Kind { press, move, release, leave, wheel, keyDown, keyUp, text } kind;
@@ -69,7 +77,6 @@ class Stage : public Container {
     KeyEvent key = {};
     std::string typed = {};
   };
-  friend class DisplayObject;
   bool isOutdated(const Input& input) const;
   void deliverPointer(const Input& input);
   void updateTouches(const Input& input);

@@ -9,7 +9,7 @@ SystemFonts::~SystemFonts() {
   if (fontconfig_) FcConfigDestroy(fontconfig_);
 }
 
-const FontFile* SystemFonts::findWith(char32_t code) {
+FontFile* SystemFonts::findWith(char32_t code) {
   const auto [entry, isNew] = found_.try_emplace(code);
   if (isNew) entry->second = search(code);  // slow, so the result is cached
   return entry->second;
@@ -39,20 +39,20 @@ static bool canDraw(FcPattern* font, char32_t code) {
 }
 
 // Opens the first font that has the character. Returns null if there is none.
-const FontFile* SystemFonts::search(char32_t code) {
+FontFile* SystemFonts::search(char32_t code) {
   if (!fontconfig_) list();
   if (!list_) return nullptr;
   for (int i = 0; i < list_->nfont; ++i) {
     FcPattern* const font = list_->fonts[i];
     if (!canDraw(font, code)) continue;
-    const FontFile* const file = findOrOpen(font);
+    FontFile* const file = findOrOpen(font);
     if (file) return file;
   }
   return nullptr;
 }
 
 // Returns null if the font's file can't be read.
-const FontFile* SystemFonts::findOrOpen(FcPattern* font) {
+FontFile* SystemFonts::findOrOpen(FcPattern* font) {
   FcChar8* file = nullptr;
   int index = 0;  // of the font in its file
   if (FcPatternGetString(font, FC_FILE, 0, &file) != FcResultMatch) return nullptr;

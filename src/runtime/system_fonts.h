@@ -18,18 +18,18 @@ class SystemFonts {
   ~SystemFonts();
   SystemFonts(const SystemFonts&) = delete;
 
-  const FontFile* findWith(char32_t code);  // null if no font has the character
+  FontFile* findWith(char32_t code);  // null if no font has the character
 
  private:
-  const FontFile* search(char32_t code);
+  FontFile* search(char32_t code);
   void list();
-  const FontFile* findOrOpen(FcPattern* font);
+  FontFile* findOrOpen(FcPattern* font);
 
   const std::shared_ptr<FT_LibraryRec_> freeType_;
   FcConfig* fontconfig_ = nullptr;  // null until the first search
   FcFontSet* list_ = nullptr;       // the most similar to the game's own font first
   std::vector<std::unique_ptr<FontFile>> opened_;
-  std::unordered_map<char32_t, const FontFile*> found_;  // the results of `findWith`
+  std::unordered_map<char32_t, FontFile*> found_;  // the results of `findWith`
 };
 
 }  // namespace runtime

@@ -114,7 +114,7 @@ Rectangle TextField::drawnBounds() const {
   const double scale = this->scale();
   forEachGlyph([&](const Font::Glyph& glyph, Point position) {
     const Matrix toField{.a = scale, .d = scale, .tx = position.x, .ty = position.y};
-    const Rectangle glyphBounds = toField.boundsOf(font_->bounds(glyph));
+    const Rectangle glyphBounds = toField.boundsOf(glyph.shape->bounds());
     bounds = bounds.united(glyphBounds);
   });
   return bounds;
@@ -125,7 +125,7 @@ void TextField::draw(Canvas& canvas) const {
   const double scale = this->scale();
   const double pixelsPerFontUnit = scale * canvas.pixelsPerUnit();
   forEachGlyph([&](const Font::Glyph& glyph, Point position) {
-    const auto& [texture, x, y] = font_->image(glyph, pixelsPerFontUnit);
+    const auto& [texture, x, y] = glyph.shape->image(pixelsPerFontUnit);
     if (!texture) return;
     const double left = position.x + x * scale;
     const double top = position.y + y * scale;

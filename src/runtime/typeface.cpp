@@ -24,14 +24,13 @@ Typeface::Typeface(const std::filesystem::path& file) {
   gameFont_ = std::make_unique<FontFile>(freeType, file, /*index=*/0, /*isGameFont=*/true);
   systemFonts_ = std::make_unique<SystemFonts>(freeType);
   size_ = FontFile::unitsPerEm;
-  constexpr double heightBelowBaseline = 265.5;
-  lineHeight_ = FontFile::heightAboveBaseline + heightBelowBaseline;
+  lineHeight_ = FontFile::heightAboveBaseline + FontFile::heightBelowBaseline;
 }
 
 Typeface::~Typeface() = default;
 
 // Returns null if no font has the character.
-const FontFile* Typeface::fontWith(char32_t code) const {
+FontFile* Typeface::fontWith(char32_t code) const {
   return gameFont_->has(code) ? gameFont_.get() : systemFonts_->findWith(code);
 }
 
@@ -83,36 +82,39 @@ static bool continuesEmoji(std::u32string_view text, std::size_t index) {
 
 static hb_script_t scriptOf(char32_t code) { return hb_unicode_script(hb_unicode_funcs_get_default(), code); }
 
-// Returns the text as it is shown, with the font of each character. Characters that no font has are replaced:
-// emojis by a smiley, others by a question mark. An emoji may have several parts, such as a man, a woman and
-// a girl for a family. If a smiley replaces the first part, the others are hidden.
+static constexpr char32_t smiley = 0x263A;
+
+// Returns what is shown for a character that no font has: a smiley for emojis, a question mark for others.
+Typeface::ShownCharacter Typeface::replacementFor(char32_t missing) const {
+  FontFile* const smileyFont = isEmoji(missing) ? fontWith(smiley) : nullptr;
+  if (smileyFont) return {.code = smiley, .font = smileyFont};
+  return {.code = U'?', .font = gameFont_.get()};
+}
+
+// Returns the text as it is shown, with the font of each character. An emoji may have several parts, such as
+// a man, a woman and a girl for a family. If a smiley replaces one of them, the parts after it are hidden.
 Typeface::ShownText Typeface::chooseFonts(std::u32string_view text) const {
-  ShownText shown{.characters = std::u32string(text), .fonts = {}};
-  std::ranges::replace(shown.characters, U'\t', U' ');
-  constexpr char32_t smiley = 0x263A;
-  constexpr char32_t invisible = 0x200B;
+  ShownText shown;
   bool isEmojiReplaced = false;  // whether the latest emoji is shown as a smiley
   for (std::size_t i = 0; i < text.size(); ++i) {
-    // Accents and similar marks stay with their letter.
     const bool isMark = i > 0 && scriptOf(text[i]) == HB_SCRIPT_INHERITED;
-    const FontFile* const font = isMark ? shown.fonts.back() : fontWith(shown.characters[i]);
-    const bool isLaterPart = isEmoji(text[i]) && continuesEmoji(text, i);  // such as the woman
-    const bool mustHide = isLaterPart && isEmojiReplaced;
-    if (font && !mustHide) {
-      shown.fonts.push_back(font);
-      if (!isMark) isEmojiReplaced = false;  // marks belong to the emoji before them
+    if (isMark) {  // accents and similar marks stay with the character before them
+      shown.characters.push_back(text[i]);
+      shown.fonts.push_back(shown.fonts.back());
       continue;
     }
 
-    const FontFile* const smileyFont = isEmoji(text[i]) ? fontWith(smiley) : nullptr;
-    isEmojiReplaced = smileyFont != nullptr;
-    if (isEmojiReplaced) {
-      shown.characters[i] = isLaterPart ? invisible : smiley;
-      shown.fonts.push_back(smileyFont);
-    } else {
-      shown.characters[i] = U'?';
-      shown.fonts.push_back(gameFont_.get());
-    }
+    const bool isLaterPart = isEmoji(text[i]) && continuesEmoji(text, i);  // such as the woman
+    const bool isHidden = isLaterPart && isEmojiReplaced;
+    const char32_t code = text[i] == U'\t' ? U' ' : text[i];
+    ShownCharacter character{.code = code, .font = fontWith(code)};
+    const bool isReplaced = isHidden || !character.font;
+    if (isReplaced) character = replacementFor(code);
+    isEmojiReplaced = isReplaced && character.code == smiley;
+    constexpr char32_t invisible = 0x200B;
+    if (isLaterPart && isEmojiReplaced) character.code = invisible;  // one smiley is enough
+    shown.characters.push_back(character.code);
+    shown.fonts.push_back(character.font);
   }
   return shown;
 }
@@ -141,12 +143,6 @@ Font::Line Typeface::layOut(std::u32string_view text) const {
   }
   fonts[runStart]->addRun(shownText, runStart, shownText.size(), levels[runStart], line);
   return line;
-}
-
-Rectangle Typeface::bounds(const Glyph& glyph) const { return FontFile::bounds(glyph); }
-
-const Font::Image& Typeface::image(const Glyph& glyph, double pixelsPerUnit) const {
-  return FontFile::image(glyph, pixelsPerUnit);
 }
 
 }  // namespace runtime

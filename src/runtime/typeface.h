@@ -21,16 +21,19 @@ class Typeface : public Font {
   ~Typeface() override;
 
   Line layOut(std::u32string_view text) const override;
-  Rectangle bounds(const Glyph& glyph) const override;
-  const Image& image(const Glyph& glyph, double pixelsPerUnit) const override;
 
  private:
   struct ShownText {
     std::u32string characters;
-    std::vector<const FontFile*> fonts;  // of each character
+    std::vector<FontFile*> fonts;  // of each character
+  };
+  struct ShownCharacter {
+    char32_t code;
+    FontFile* font;
   };
   ShownText chooseFonts(std::u32string_view text) const;
-  const FontFile* fontWith(char32_t code) const;
+  ShownCharacter replacementFor(char32_t missing) const;
+  FontFile* fontWith(char32_t code) const;
 
   std::unique_ptr<FontFile> gameFont_;
   std::unique_ptr<SystemFonts> systemFonts_;  // for the characters that it doesn't have

@@ -19,7 +19,7 @@ struct TypefaceTest : testing::Test {
 // A text is laid out as clusters, each of which is a character with its accents. Their shapes are called
 // glyphs. A character that no font has is shown as a question mark.
 TEST_F(TypefaceTest, FontHasTheCharactersOfAllScripts) {
-  const void* const questionMark = font->layOut(U"?").glyphs.front().shape;
+  const Font::Shape* const questionMark = font->layOut(U"?").glyphs.front().shape;
   const std::u32string names = U"Иван 李雷 Élodie محمد דוד Νίκος";
   const Font::Line line = font->layOut(names);
   EXPECT_EQ(line.clusters.size(), names.size()) << "each character is laid out by itself";
@@ -28,7 +28,7 @@ TEST_F(TypefaceTest, FontHasTheCharactersOfAllScripts) {
     const Font::Glyph& glyph = line.glyphs[cluster.firstGlyph];
     EXPECT_NE(glyph.shape, questionMark) << "no font has \"" << character << "\"";
     const bool isBlank = character == " ";
-    EXPECT_EQ(font->bounds(glyph).empty(), isBlank)
+    EXPECT_EQ(glyph.shape->bounds().empty(), isBlank)
         << "only blanks are invisible, not \"" << character << "\"";
   }
 
@@ -68,11 +68,11 @@ TEST_F(TypefaceTest, SimilarTextSizesShareTheSameGlyphPictures) {
   std::set<TexturePtr> pictures;
   for (double textSize = 1; textSize < 100; ++textSize) {
     const double pixelsPerUnit = textSize / font->size();
-    pictures.insert(font->image(letter, pixelsPerUnit).texture);
+    pictures.insert(letter.shape->image(pixelsPerUnit).texture);
   }
   EXPECT_EQ(pictures.size(), 6u);
 
-  const double heightOfLetter = font->bounds(letter).height;
+  const double heightOfLetter = letter.shape->bounds().height;
   for (const TexturePtr& picture : pictures) {
     const double pixelSize = 1 / picture->scale();  // in units of the font, like both heights
     EXPECT_NEAR(picture->height(), heightOfLetter, 4 * pixelSize)
