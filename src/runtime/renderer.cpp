@@ -88,10 +88,10 @@ void Renderer::paintChanges(double now) {
   }
 
   painter_.paint(wholeFrame, *layers_, Layers::output);
-  if (changes_.isMostlyNew()) {   // then the next frames will hardly resemble each other, either
-    compareAgainAt_ = now + 333;  // milliseconds
-    stillPictures_.clear();
-  }
+  if (!changes_.isMostlyNew()) return;
+  // The next frames will hardly resemble each other, either.
+  compareAgainAt_ = now + 333;  // milliseconds
+  stillPictures_.clear();
 }
 
 // Draws the quads into a layer, and copies this box of it into a new picture.

@@ -1,7 +1,6 @@
 #include "runtime/stage.h"
 
 #include "runtime/keys.h"
-#include "runtime/lists.h"
 
 namespace runtime {
 
@@ -36,54 +35,24 @@ void Stage::forget(DisplayObject& object) {
 
 // Input
 
-void Stage::press(Point position, int id) { waitingInput_.push_back({Input::press, position, id}); }
-void Stage::move(Point position, int id) { waitingInput_.push_back({Input::move, position, id}); }
-void Stage::release(Point position, int id) { waitingInput_.push_back({Input::release, position, id}); }
-void Stage::leave() { waitingInput_.push_back({.kind = Input::leave}); }
-void Stage::wheel(double delta) { waitingInput_.push_back({.kind = Input::wheel, .delta = delta}); }
-void Stage::type(const std::string& text) { waitingInput_.push_back({.kind = Input::text, .typed = text}); }
-void Stage::pressKey(int code, bool shift, bool control) {
-  waitingInput_.push_back({.kind = Input::keyDown, .key = {code, shift, control}});
-}
-
-void Stage::releaseKey(int code, bool shift, bool control) {
-  waitingInput_.push_back({.kind = Input::keyUp, .key = {code, shift, control}});
-}
-
 bool Stage::deliverInput() {
   bool hadPressOrRelease = false;
   bool isBackKeyUnhandled = false;
-  while (!waitingInput_.empty()) {
-    const Input::Kind kind = waitingInput_.front().kind;
-    const bool isPressOrRelease = kind == Input::press || kind == Input::release;
-    if (isPressOrRelease) {
-      // The second one waits for the next turn, because code that checks the pointer once per turn would miss
-      // a quick tap.
-      if (hadPressOrRelease) break;
-      hadPressOrRelease = true;
-    }
-
-    Input input = takeFirst(waitingInput_);
-    if (kind == Input::keyDown) {
-      keyDown.dispatch(errors_, input.key);
-      const bool isHandled = input.key.canceled;  // by a listener
-      if (input.key.code == keyBack && !isHandled) isBackKeyUnhandled = true;
-    } else if (kind == Input::keyUp) {
-      keyUp.dispatch(errors_, input.key);
-    } else if (kind == Input::text) {
-      typed.dispatch(errors_, input.typed);
-    } else if (!isOutdated(input)) {
-      deliverPointer(input);
+  while (std::optional<Input> input = takeNext(hadPressOrRelease)) {
+    if (input->isPressOrRelease()) hadPressOrRelease = true;
+    if (input->kind == Input::keyDown) {
+      keyDown.dispatch(errors_, input->key);
+      const bool isHandled = input->key.canceled;  // by a listener
+      if (input->key.code == keyBack && !isHandled) isBackKeyUnhandled = true;
+    } else if (input->kind == Input::keyUp) {
+      keyUp.dispatch(errors_, input->key);
+    } else if (input->kind == Input::text) {
+      typed.dispatch(errors_, input->typed);
+    } else {
+      deliverPointer(*input);
     }
   }
   return isBackKeyUnhandled;
-}
-
-// Whether the input is a move, and the same finger has moved again since.
-bool Stage::isOutdated(const Input& input) const {
-  if (input.kind != Input::move || waitingInput_.empty()) return false;
-  const Input& nextInput = waitingInput_.front();
-  return nextInput.kind == Input::move && nextInput.id == input.id;
 }
 
 // Passes input of the mouse or a finger on to the pointer. While input is blocked, only `touches()` changes.

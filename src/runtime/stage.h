@@ -1,18 +1,17 @@
-// The root of the display tree, which also delivers all input.
+// The root of the display tree.
 #pragma once
 
-#include <deque>
 #include <map>
 
 #include "runtime/container.h"
+#include "runtime/input_queue.h"
 #include "runtime/pointer_tracker.h"
 
 namespace runtime {
 
-// The stage is what the game sees of its window: objects are shown by adding them, and input comes as
-// signals. The window calls the functions of the last section. The stage's unit is the pixel, its origin the
-// top left corner. It is never scaled.
-class Stage : public Container {
+// What the game sees of its window: it shows objects by adding them to the stage, and gets input by signals.
+// The stage's unit is the pixel, its origin the top left corner. It is never scaled.
+class Stage : public Container, public InputQueue {
  public:
   Stage(Errors& errors, int width, int height);
 
@@ -47,21 +46,12 @@ class Stage : public Container {
   // The window
   Signal<> activated, deactivated;  // when the window gets the focus; when it loses the focus or is minimised
   bool isActive() const { return isActive_; }
-  bool fullScreen = false;     // may also be changed by the user
-  bool keepsScreenOn = false;  // keeps the device from turning its screen off
+  void setActive(bool active);  // called by the window
+  bool fullScreen = false;      // may also be changed by the user
+  bool keepsScreenOn = false;   // keeps the device from turning its screen off
 
-  // For the window, and for tests. The input is delivered in the next turns of the loop. Each turn delivers
-  // at most one press or release. The next press or release waits for the next turn, with all input after it.
-  void press(Point position, int id = 0);  // 0 is the mouse; fingers are numbered from 1
-  void move(Point position, int id = 0);
-  void release(Point position, int id = 0);
-  void leave();  // the mouse has left the window
-  void wheel(double delta);
-  void pressKey(int code, bool shift = false, bool control = false);
-  void releaseKey(int code, bool shift = false, bool control = false);
-  void type(const std::string& text);
-  void setActive(bool active);  // dispatches `activated` or `deactivated` at once, not in the next turn
-  // Called in each turn. Returns true if the back key was pressed and no listener has handled it.
+  // For the loop: delivers input in each turn, see InputQueue. Returns true if the back key was pressed and
+  // no listener has handled it.
   bool deliverInput();
 
   // For objects that have just left the stage: takes the pointer and the focus away from them.
@@ -69,21 +59,11 @@ class Stage : public Container {
   Errors& errors() const { return errors_; }  // logs exceptions of listeners
 
  private:
-  struct Input {
-    enum Kind { press, move, release, leave, wheel, keyDown, keyUp, text } kind;
-    Point position = {};
-    int id = 0;
-    double delta = 0;
-    KeyEvent key = {};
-    std::string typed = {};
-  };
-  bool isOutdated(const Input& input) const;
   void deliverPointer(const Input& input);
   void updateTouches(const Input& input);
 
   Errors& errors_;
   int width_, height_;
-  std::deque<Input> waitingInput_;
   std::map<int, Point> touches_;
   PointerTracker pointerTracker_;
   std::shared_ptr<void> block_;

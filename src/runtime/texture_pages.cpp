@@ -87,8 +87,7 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
                     pixels.height(), format_, GL_UNSIGNED_BYTE, pixels.data());
     entry.bytes += sizeof(std::uint32_t) * pixels.width() * pixels.height();
 
-    // Callers always count in pixels of the full size. On this copy, such a pixel is only `scale` wide and
-    // high.
+    // Callers always count in pixels of the full size, which are smaller on this copy.
     Place& place = copy.place;
     place.pixelWidth *= scale;
     place.pixelHeight *= scale;
