@@ -72,26 +72,25 @@ void UIButton::Released(bool callCallback, bool byOtherButton) {
   if (call && callCallback) call();
 }
 
-// Called in each frame.
+// Called in each frame. A press enlarges the button. It shrinks to its usual size while the finger moves, or
+// after the release.
 void UIButton::Update(double seconds) {
   const bool hasPointerMoved = game.playerInput.MOUSE_DELTA != runtime::Point{};
   const bool isHeldStill = isPressed && !hasPointerMoved;
-  // A press enlarges the button. It shrinks to its usual size while the finger moves, or after the release.
   const bool isShrinking = scaleX > baseScale_ && !isHeldStill && !isFreezeSize;
-  if (isShrinking) setScale(std::max(baseScale_, scaleX - seconds));
-
-  if (!isPressed) return;
-  // A finger that moves while the button is still enlarged has to hold still for a whole second again.
-  if (isShrinking) heldStillSeconds_ = 0;
-  if (isNewPress_) {
-    isNewPress_ = false;  // not counted yet, because this frame's time passed before the press
-  } else {
-    CountHeldTime(seconds);
+  if (isShrinking) {
+    setScale(std::max(baseScale_, scaleX - seconds));
+    heldStillSeconds_ = 0;  // a long press has to begin again
   }
+  if (isPressed) CountHeldTime(seconds);
 }
 
-// Calls delayedCallback when the button has been held for a second without moving the finger.
+// Calls delayedCallback when the button has been held for a second.
 void UIButton::CountHeldTime(double seconds) {
+  if (isNewPress_) {
+    isNewPress_ = false;  // this frame's time passed before the press
+    return;
+  }
   pressedSeconds_ += seconds;
   heldStillSeconds_ += seconds;
   if (heldStillSeconds_ < longPress) return;
