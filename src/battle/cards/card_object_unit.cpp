@@ -186,7 +186,7 @@ void CardObjectUnit::LoseLife(NextStep whenDestroyed) {
 void CardObjectUnit::Destroy() {
   if (isDestroyed) return;
   const int healthChange = isHealer ? 1 : -1;
-  if (canHitOwner) game.side(team).ChangeHealth(healthChange);  // some defeats cost nothing
+  if (canHitOwner_) game.side(team).ChangeHealth(healthChange);
 
   if (whenDestroyed_ == NextStep::resolveBoard) {
     game.mode->StartCalcs();  // the remaining units fight again

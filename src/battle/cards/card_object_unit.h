@@ -51,21 +51,23 @@ class CardObjectUnit : public UnitFigure {
   int GetPower(bool onlybase = false) const;  // the sum of all corners
 
   // Hits. If the unit is hit on its last life, it waits for its defeat and ignores further hits.
-  int hitPoints = 1;        // lives
-  int damage = 1;           // the unit attacks only while this is above 0
-  bool isTargeted = false;  // a wreck has aimed at it, so no wreck does so again (see ShootAsWreck)
   void TakeHit(CardObject* instigator, const HitOptions& options = {});
-  void Defeat(const DefeatOptions& options = {});
-  void Destroy() override;  // changes its side's health and notifies the mode
-  bool isAttacked = false;
-  bool isImmune = false;
-  bool isHealer = false;    // its destruction adds to its side's health instead of reducing it
-  bool canHitOwner = true;  // whether its destruction changes its side's health at all
-  void CostNoHealthWhenDestroyed() { canHitOwner = false; }
+  void Defeat(const DefeatOptions& options = {});  // takes a life
+  int hitPoints = 1;                               // lives; shields add more
+  int damage = 1;                                  // the unit attacks only while this is above 0
+  bool isAttacked = false;                         // waits for its defeat
+  bool isImmune = false;                           // survives all hits
+  bool isTargeted = false;  // a wreck has aimed at it, so no wreck does so again (see ShootAsWreck)
   bool canLooseAssistsOnTakingHit = true;
   std::string instigatorElement;  // the attacker's element, which determines how this unit bursts
   // Called when the unit is hit. Used by mines and the special card "suicide".
   std::function<void(CardObject* instigator, CardObjectUnit& unit)> specialToggleHandler;
+
+  // Destruction, which usually costs the unit's side 1 health
+  void Destroy() override;
+  bool isHealer = false;  // the side gains 1 health instead
+  void CostNoHealthWhenDestroyed() { canHitOwner_ = false; }
+  bool canHitOwner() const { return canHitOwner_; }  // whether its side's health changes at all
 
   Debuffs debuffs{*this};      // spells that weaken the unit
   AssistLinks links{*this};    // to neighbouring units of its side
@@ -104,6 +106,7 @@ class CardObjectUnit : public UnitFigure {
   std::optional<Corners> cachedParams_;
   std::array<Corners, 2> raises_{};  // temporary raises, indexed by Until
   NextStep whenDestroyed_ = NextStep::checkResults;
+  bool canHitOwner_ = true;
   GlobalEffect* globalEffect_ = nullptr;
 };
 

@@ -27,7 +27,7 @@ class UnitFigure : public CardObject {
   // Removes a defeated unit. It bursts, and a ball of `element` flies to the screen corner of its side.
   // Destroy is called when the ball arrives.
   void Fall(const std::string& element);
-  bool isFalling() const { return isFalling_; }
+  bool isFalling() const { return isFalling_; }  // defeated, but still on its way to the corner
 
   // Looks
   virtual void CreateEnemyGlow();

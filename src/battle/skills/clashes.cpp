@@ -93,7 +93,7 @@ class HealByBeatingSkill : public Skill {
   }
 
   static bool willCostHealth(const CardObjectUnit& unit) {
-    const bool isHarmless = !unit.canHitOwner || unit.isHealer;  // a few defeats cost nothing, or heal
+    const bool isHarmless = !unit.canHitOwner() || unit.isHealer;  // a few defeats cost nothing, or heal
     return unit.isFalling() && !isHarmless;
   }
 };
