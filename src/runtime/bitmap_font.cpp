@@ -50,9 +50,8 @@ BitmapFont::BitmapFont(const PicturePtr& picture, const std::map<char32_t, Recta
   lineHeight_ = lineHeight;
   const TexturePtr allCharacters = textureOfCharacters(picture);
   for (const auto& [code, box] : boxes) {
-    Character& character = characters_[code];
-    character.texture = std::make_shared<Texture>(*allCharacters, box);
-    character.advance = box.width;
+    const Image image{.texture = std::make_shared<Texture>(*allCharacters, box), .x = 0, .y = 0};
+    characters_.insert_or_assign(code, Character(image, /*advance=*/box.width));
   }
 }
 
