@@ -140,15 +140,15 @@ Client::Client(runtime::Application& application, Options startup)
 
 // Lets the shop offer subscriptions, which the test store then sells.
 void Client::simulateSubscriptions() {
-  device.storeLogo = gui.picture("icon_shop");  // shown on price tags
-  device.subscriptionAction = [this](platform::InappSubscriptionAction action, const std::string& id,
-                                     const platform::NativeAppBackend::SubscriptionCallback& answer) {
+  const auto sell = [this](platform::InappSubscriptionAction action, const std::string& id,
+                           const platform::InappStore::SubscriptionCallback& answer) {
     // The payload tells the server which player has paid.
     const std::uint32_t login_platform = launcher.currentAccount()->login_api->loginPlatform();
     const std::string& uid = session->user_profile.uid;
     const std::string payload = platform::InappPurchaseAttachment::MakePayload(login_platform, uid);
     parts_->store.subscribe(action, id, payload, answer);
   };
+  store.offerSubscriptions(sell, /*logo=*/gui.picture("icon_shop"));
 }
 
 // Mutes the game while it is in the background, and remembers when the player last used it.

@@ -24,6 +24,7 @@
 #include "net/server.h"
 #include "platform/ads_manager.h"
 #include "platform/hard_currency_sku_tab.h"
+#include "platform/inapp_store.h"
 #include "platform/local_extension.h"
 #include "platform/main_funnel.h"
 #include "platform/native_app_backend.h"
@@ -68,8 +69,9 @@ class Client {
   platform::NativeAppConfig config;
 
   // The device
-  platform::NativeAppBackend device{application, *extension_, web};
+  platform::NativeAppBackend device{application, *extension_};
   const bool started;  // false if the device has rejected the game; then nothing else is started
+  platform::InappStore store{application, *extension_, web, {device.appPlatform(), config.PAYMENT_GATEWAY}};
   const core::Language language;
   platform::OptionsManager options{application};
   platform::Track track{device};

@@ -265,7 +265,7 @@ void Controller::readPrices() {
   // Players are divided into tiers, each with its own factor for prices. Only some stores support this.
   const std::uint32_t tier = session.user.purchasePowerTier();
   const bool has_price_tiers =
-      client_.device.inappCapabilities() & platform::InappPlatformCapabilities::PRICE_TIERS_SUPPORTED;
+      client_.store.inappCapabilities() & platform::InappPlatformCapabilities::PRICE_TIERS_SUPPORTED;
   const bool is_tier_known = tier < variables.inapp_price_tiers.size();
   double price_factor = 1;
   if (has_price_tiers && is_tier_known) price_factor = variables.inapp_price_tiers[tier];

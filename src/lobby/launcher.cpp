@@ -37,7 +37,7 @@ void Launcher::start() {
     client_.store_prices = runtime::share(std::move(prices));
     nextLoginAttempt();
   };
-  client_.device.initializeInAppPurchase(store_prices_and_log_in);
+  client_.store.initializeInAppPurchase(store_prices_and_log_in);
 }
 
 // Tries to log in to the first account of `accounts_to_try_`. If it rejects the player, continues with the
@@ -64,7 +64,7 @@ void Launcher::nextLoginAttempt() {
 void Launcher::finishFirstLogin(const UserAccountBundle& account, const User& user) {
   // Names the player in pending purchases that have no payload.
   const std::uint32_t login_platform = account.login_api->loginPlatform();
-  client_.device.setFallbackPayload(platform::InappPurchaseAttachment::MakePayload(login_platform, user.uid));
+  client_.store.setFallbackPayload(platform::InappPurchaseAttachment::MakePayload(login_platform, user.uid));
   client_.options.setAccountId(user.uid);  // selects this account's options and unanswered requests
   // Reports after a while under which id the device receives push notifications.
   push_id_report_ = {client_.application.timers, push_id_delay, [this] { sendPushId(); }};

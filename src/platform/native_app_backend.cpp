@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-#include "net/http.h"
 #include "runtime/text.h"
 
 namespace platform {
@@ -22,19 +21,7 @@ static Record textOrNull(std::optional<std::string_view> text) {
   return *text;
 }
 
-NativeAppBackend::NativeAppBackend(runtime::Application& application, NativeExtension& extension,
-                                   net::HTTP& http)
-    : application_(application),
-      extension_(extension),
-      http_(http),
-      requests_(extension),
-      // Calls Steam every 250 ms while the timer runs. A repeat count of 0 means that it doesn't stop by
-      // itself.
-      steamPolling_(application.timers, /*delay=*/250, /*repeatCount=*/0,
-                    [&extension] { extension.call("Steam_RunCallbacks"); }) {}
-
 bool NativeAppBackend::init(const NativeAppConfig& config) {
-  paymentGateway_ = config.PAYMENT_GATEWAY;
   const Record answer = extension_.call("Initialize", {config.record().dump()});
   const bool hasFailed = answer == Record(false);  // some devices return null, although they have succeeded
   if (hasFailed) {
@@ -166,94 +153,6 @@ void NativeAppBackend::logout() { extension_.call("Logout"); }
 Record NativeAppBackend::loggedIn() const {
   const std::string json = runtime::toText(extension_.call("UserLoggedIn"));
   return runtime::parseOrNull(json);
-}
-
-// Odnoklassniki
-
-void NativeAppBackend::OdnoklassnikiLogin(std::function<void(bool)> answer) {
-  if (requests_.isPending("OK_login")) return answer(/*logged_in=*/false);
-  requests_.perform("OK_login", {}, std::move(answer));
-}
-
-// Calls back with the result of a method. Returns false, and doesn't call back, if the call wasn't made.
-bool NativeAppBackend::OdnoklassnikiApiCall(std::function<void(const Record&)> answer,
-                                            const std::string& method, const Record& params) {
-  NativeExtension::Arguments namesAndValues{"method", method};
-  for (const auto& [name, value] : params.items()) {
-    namesAndValues.push_back(name);
-    namesAndValues.push_back(runtime::toText(value));
-  }
-  const auto parseResult = [answer](const std::string* eventData) {
-    const std::string& json = *eventData;  // never null, since results have no failure event
-    answer(runtime::parseOrNull(json));
-  };
-  return requests_.askForResult("OK_request", namesAndValues, parseResult);
-}
-
-// Purchases
-
-// Opens the device's store. Calls back with its price list as JSON, or with null if it can't be opened.
-void NativeAppBackend::initializeInAppPurchase(std::function<void(const std::string*)> answer) {
-  requests_.ask("InitializeInappPurchaseSystem", {}, std::move(answer));
-}
-
-void NativeAppBackend::setFallbackPayload(const std::string& payload) {
-  if (appPlatform_ == ApplicationPlatform::APPLEAPPSTORE) {
-    extension_.call("iOS_ProcessPendingInappTransactions", {payload});
-  }
-}
-
-void NativeAppBackend::purchaseItem(std::function<void(const Record&)> answer, const InappSKU& sku,
-                                    const InappPurchaseAttachment& attachment) {
-  if (appPlatform_ == ApplicationPlatform::STEAM) {
-    steamPolling_.start();  // Steam only answers while it is polled
-    answer = withPaymentCheck(answer, attachment);
-  }
-  const auto answerWithReceipt = [answer](const std::string* eventData) {
-    const bool isBought = eventData != nullptr;
-    if (!isBought) return answer(/*receipt=*/false);
-
-    const Record receipt = runtime::parseOrNull(*eventData);
-    const bool hasReceipt = !receipt.is_null();
-    answer(hasReceipt ? receipt : Record(true));
-  };
-  requests_.ask("PurchaseItem", {sku.id, attachment.encoded_payload}, answerWithReceipt);
-}
-
-// A purchase on Steam only counts once the payment gateway has confirmed it. The returned callback expects
-// Steam's receipt, or false if nothing was bought. It then calls `answer` with true or false.
-NativeAppBackend::PurchaseCallback NativeAppBackend::withPaymentCheck(
-    PurchaseCallback answer, const InappPurchaseAttachment& attachment) {
-  const Record order{{"transid", textOrNull(attachment.txn_id)},
-                     {"orderid", textOrNull(attachment.order_id)},
-                     {"sandbox", false}};
-  return [this, order, answer](const Record& receipt) {
-    steamPolling_.stop();  // was started for this purchase
-    const bool isBought = receipt != Record(false);
-    if (!isBought) return answer(false);
-    // Without encryption, anybody in the network could forge the gateway's confirmation.
-    if (!net::HTTP::isEncryptedOrLocal(paymentGateway_)) return answer(false);
-
-    const auto handleResponse = [answer](const runtime::RecordPtr& response) {  // null after a failure
-      const bool isPaid = response && *response == Record(true);
-      answer(isPaid);
-    };
-    http_.GET_JSON(paymentGateway_, order, handleResponse);
-  };
-}
-
-// Returns flags of InappPlatformCapabilities.
-std::uint32_t NativeAppBackend::inappCapabilities() const {
-  using Can = InappPlatformCapabilities;
-  std::uint32_t capabilities = 0;
-  const bool isSteam = appPlatform_ == ApplicationPlatform::STEAM;
-  if (isSteam) {
-    capabilities = Can::PRICE_TIERS_SUPPORTED | Can::REQUIRES_BOOTSTRAP;
-  } else {
-    capabilities = Can::HAS_CANCEL_NOTIFICATION;
-  }
-  if (subscriptionAction) capabilities |= Can::HAS_SUBSCRIPTIONS;
-  return capabilities;
 }
 
 // Analytics

@@ -11,8 +11,10 @@
 #include "platform/device_account.h"
 #include "platform/facebook_mobile_api.h"
 #include "platform/google_play_games_api.h"
+#include "platform/inapp_store.h"
 #include "platform/local_extension.h"
 #include "platform/native_app_backend.h"
+#include "platform/odnoklassniki_api.h"
 #include "platform/steam_social_api.h"
 #include "platform/vkontakte_mobile_api.h"
 #include "tests/folders.h"
@@ -30,6 +32,7 @@ struct DeviceTest : testing::Test {
   std::unique_ptr<net::HTTP> http;
   std::unique_ptr<LocalExtension> device;
   std::unique_ptr<NativeAppBackend> backend;
+  std::unique_ptr<InappStore> store;
   NativeAppConfig config = NativeAppConfig::read(applicationFolder() / "assets/data/app_config.json");
   Strings calls;  // calls to the device, with their arguments
 
@@ -50,6 +53,7 @@ struct DeviceTest : testing::Test {
     runtime::Device here;
     here.operatingSystem = system;
     here.language = "ru";
+    store.reset();
     backend.reset();
     device.reset();
     http.reset();
@@ -62,8 +66,10 @@ struct DeviceTest : testing::Test {
     device->onCall = [this](const std::string& name, const NativeExtension::Arguments& arguments) {
       calls.push_back(name + Record(arguments).dump());
     };
-    backend = std::make_unique<NativeAppBackend>(*application, *device, *http);
+    backend = std::make_unique<NativeAppBackend>(*application, *device);
     const bool isStarted = backend->init(config);
+    const InappStore::Platform platform{backend->appPlatform(), config.PAYMENT_GATEWAY};
+    store = std::make_unique<InappStore>(*application, *device, *http, platform);
     calls.clear();
     return isStarted;
   }
@@ -75,6 +81,7 @@ struct DeviceTest : testing::Test {
     for (int i = 0; i < 4; ++i) runLoopTurn();
   }
   ~DeviceTest() override {
+    store.reset();
     backend.reset();
     device.reset();
   }
@@ -99,7 +106,7 @@ TEST_F(DeviceTest, operatingSystemStoreAndPurchaseCapabilitiesAreDetected) {
     startGame(system, answers);
     EXPECT_EQ(backend->os(), os) << system;
     EXPECT_EQ(backend->appPlatform(), platform) << system;
-    EXPECT_EQ(backend->inappCapabilities(), purchaseCapabilities) << system;
+    EXPECT_EQ(store->inappCapabilities(), purchaseCapabilities) << system;
   }
 
   const Record unknownStore{{"GetPlatformID", "xx"}};
@@ -140,7 +147,7 @@ TEST_F(DeviceTest, purchaseIsAnsweredWithTheReceiptOfTheStore) {
   Record receipt;
   const auto buyEmeralds = [&] {
     const auto onAnswer = [&](const Record& answer) { receipt = answer; };
-    backend->purchaseItem(onAnswer, {.id = "emeralds.0"}, {});
+    store->purchaseItem(onAnswer, {.id = "emeralds.0"}, {});
     runLoopTurn();
   };
 
@@ -160,7 +167,7 @@ TEST_F(DeviceTest, steamPurchasesNeedTheConfirmationOfThePaymentGateway) {
   startGame("Linux", {{"GetPlatformID", steam}, {"PurchaseItem", succeeds}});
   Record receipt;
   const auto onAnswer = [&](const Record& answer) { receipt = answer; };
-  backend->purchaseItem(onAnswer, {.id = "emeralds.0"}, {.order_id = "7"});
+  store->purchaseItem(onAnswer, {.id = "emeralds.0"}, {.order_id = "7"});
   runUntilEverythingIsAnswered();
   EXPECT_EQ(receipt, Record(false)) << "the purchase should count as cancelled";
 }
@@ -178,9 +185,10 @@ TEST_F(DeviceTest, analyticsActionsAreOnlyReportedOnAndroid) {
 // Odnoklassniki is a social network.
 TEST_F(DeviceTest, odnoklassnikiRejectsASecondLoginWhileTheFirstIsPending) {
   startGame("Android", {{"OK_login", succeeds}});
+  OdnoklassnikiAPI odnoklassniki(*device);
   Strings answers;
   const auto logIn = [&](const std::string& name) {
-    backend->OdnoklassnikiLogin([&answers, name](bool isSuccessful) {
+    odnoklassniki.OdnoklassnikiLogin([&answers, name](bool isSuccessful) {
       answers.push_back(name + (isSuccessful ? " succeeds" : " fails"));
     });
   };
@@ -196,13 +204,14 @@ TEST_F(DeviceTest, odnoklassnikiRejectsASecondLoginWhileTheFirstIsPending) {
 TEST_F(DeviceTest, odnoklassnikiCallReturnsFalseIfTheDeviceRejectsIt) {
   const Record profile{{"uid", 5}};
   startGame("Android", {{"OK_login", succeeds}, {"OK_request", {{"users.getInfo", profile}}}});
+  OdnoklassnikiAPI odnoklassniki(*device);
   std::vector<Record> results;
   const auto onResult = [&](const Record& result) { results.push_back(result); };
-  backend->OdnoklassnikiLogin(onResult);
+  odnoklassniki.OdnoklassnikiLogin(onResult);
 
-  const bool isSent = backend->OdnoklassnikiApiCall(onResult, "users.getInfo", {{"uids", 5}});
+  const bool isSent = odnoklassniki.OdnoklassnikiApiCall(onResult, "users.getInfo", {{"uids", 5}});
   EXPECT_TRUE(isSent);
-  const bool isRejectedCallSent = backend->OdnoklassnikiApiCall(onResult, "unknown", Record::object());
+  const bool isRejectedCallSent = odnoklassniki.OdnoklassnikiApiCall(onResult, "unknown", Record::object());
   EXPECT_FALSE(isRejectedCallSent);
   runLoopTurn();
   EXPECT_THAT(results, testing::ElementsAre(true, profile))

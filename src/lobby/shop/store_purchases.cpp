@@ -88,8 +88,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
         session_(client_.session),
         on_result_(std::move(on_result)),
         // Only if the store reports cancelled purchases. Otherwise the game might stay blocked.
-        blocks_game_(client_.device.inappCapabilities() &
-                     InappPlatformCapabilities::HAS_CANCEL_NOTIFICATION) {
+        blocks_game_(client_.store.inappCapabilities() & InappPlatformCapabilities::HAS_CANCEL_NOTIFICATION) {
     onFrame();
     frame_listener_ = client_.application.stage.frame.add([this](double) { onFrame(); });
   }
@@ -97,7 +96,9 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   void onStoreOpened() { was_store_opened_ = true; }
   // Whether the player may have cancelled the purchase without a report by the store. Once the store has
   // answered, this is false, even if the payment is still being checked.
-  bool mayBeCancelled() const { return was_store_opened_ && !blocks_game_ && client_.device.isStoreOpen(); }
+  bool mayBeCancelled() const {
+    return was_store_opened_ && !blocks_game_ && client_.store.isPurchasePending();
+  }
 
   // Called when the store has closed. If the server will credit the purchase, waits for its transaction.
   void onStoreClosed(bool credited) {
@@ -208,7 +209,7 @@ StorePurchases::StorePurchases(Client& client) : client_(client) {}
 StorePurchases::~StorePurchases() = default;
 
 void StorePurchases::inappPurchase(const platform::InappSKU& sku, ResultCallback on_result) {
-  const bool needs_order = client_.device.inappCapabilities() & InappPlatformCapabilities::REQUIRES_BOOTSTRAP;
+  const bool needs_order = client_.store.inappCapabilities() & InappPlatformCapabilities::REQUIRES_BOOTSTRAP;
   const auto begin_purchase = [this, sku, needs_order](const StoreCallback& on_closed) {
     if (needs_order) {
       orderAndOpenStore(sku, on_closed);
@@ -242,7 +243,7 @@ void StorePurchases::openStore(const platform::InappSKU& sku, const Record& orde
   };
   const platform::InappPurchaseAttachment attachment = attachmentFor(sku, order);
   if (purchase_) purchase_->onStoreOpened();
-  client_.device.purchaseItem(on_receipt, sku, attachment);
+  client_.store.purchaseItem(on_receipt, sku, attachment);
 }
 
 // Returns what the store passes on to the server, so that it knows who has bought what.

@@ -15,7 +15,7 @@ using runtime::member, runtime::Record, runtime::RecordPtr;
 static constexpr char fetch_subscriptions[] = "user.fetch_inapp_subscriptions";
 
 bool VipSubscriptions::areSold() const {
-  return client_.device.inappCapabilities() & platform::InappPlatformCapabilities::HAS_SUBSCRIPTIONS;
+  return client_.store.inappCapabilities() & platform::InappPlatformCapabilities::HAS_SUBSCRIPTIONS;
 }
 
 void VipSubscriptions::fetchAndShow(const std::function<void()>& on_failure) {
@@ -49,7 +49,7 @@ void VipSubscriptions::showFetched() {
   };
   const platform::InappSubscription* active_or_null = active ? &active.value() : nullptr;
   client_.screens.get<Screen_Shop>().showSubscriptions(client_.prices->category("vip"), active_or_null,
-                                                       client_.device.storeLogo, on_click);
+                                                       client_.store.logo(), on_click);
 }
 
 // Returns the event that is reported when the player has changed the subscription.
@@ -76,7 +76,7 @@ void VipSubscriptions::subscribe(platform::InappSubscriptionAction action, const
     // The server is asked even if the store reports no subscription, since a confirmation may have got lost.
     requestUntilAnswered(client_, fetch_subscriptions, Record::object(), on_fetched);
   };
-  client_.device.subscriptionAction(action, id, on_store_closed);
+  client_.store.subscriptionAction(action, id, on_store_closed);
 }
 
 // Called with the player's subscriptions after the store has closed.
