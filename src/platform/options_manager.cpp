@@ -27,11 +27,16 @@ static Record toRecord(const std::optional<double>& value) {
 }
 static Record toRecord(const auto& value) { return value; }
 
+template <class Value>
+runtime::Store& Setting<Value>::store() const {
+  ASSERT(store_, "nobody is logged in");
+  return *store_;
+}
+
 // Returns the stored value, or the default if none is stored.
 template <class Value>
 Value Setting<Value>::get() const {
-  ASSERT(store_, "nobody is logged in");
-  const Record& stored = store_->get(key_);  // null if the setting isn't stored
+  const Record& stored = store().get(key_);  // null if the setting isn't stored
   if (stored.is_null()) return fallback_;
   Value value{};
   read(stored, value);
@@ -40,14 +45,13 @@ Value Setting<Value>::get() const {
 
 template <class Value>
 bool Setting<Value>::isSet() const {
-  return !store_->get(key_).is_null();
+  return !store().get(key_).is_null();
 }
 
 // Stores a new value.
 template <class Value>
 Setting<Value>& Setting<Value>::operator=(const Value& value) {
-  ASSERT(store_, "nobody is logged in");
-  store_->set(key_, toRecord(value));
+  store().set(key_, toRecord(value));
   return *this;
 }
 

@@ -20,17 +20,21 @@ class Setting {
       : store_(store), key_(key), fallback_(std::move(fallback)) {}
   Setting(const Setting&) = delete;
 
+  // These throw if the setting belongs to a player, and nobody has logged in.
   Value get() const;
   bool isSet() const;  // whether a value is stored; otherwise the setting has its default
   operator Value() const { return get(); }
   Setting& operator=(const Value& value);
 
  private:
-  const std::unique_ptr<runtime::Store>& store_;
+  runtime::Store& store() const;
+
+  const std::unique_ptr<runtime::Store>& store_;  // null before the first login, if it is the player's
   const char* key_;
   Value fallback_;
 };
 
+// Most settings have the names of their keys, which can't change any more, not even if they are misspelt.
 class OptionsManager {
   std::unique_ptr<runtime::Store> device_, player_;  // declared before the settings, which use them
   runtime::Application& application_;
@@ -48,18 +52,19 @@ class OptionsManager {
   // Whether the player also accepts boards of the next league
   Setting<bool> agressive_lfg{device_, "agressive_lfg", false};
   Setting<int> main_funnel_stage{device_, "main_funnel", -1};
-  Setting<std::string> last_account_id{device_, "last_account_id", ""};  // code of the last login platform
+  // The platform of the last login, as one of LoginPlatform::shortcodes; "" before the first one
+  Setting<std::string> last_account_id{device_, "last_account_id", ""};
 
   // The player's settings, which need a login. Times are on the game clock.
   Setting<std::optional<double>> rewads_regen_start_time{player_, "rewadsregenstart", {}};
   Setting<bool> rate_proposal_accepted{player_, "rate_proposal_accepted", false};
   Setting<std::optional<double>> last_rate_proposal_time{player_, "last_rate_proposal_time", {}};
   Setting<std::vector<std::uint32_t>> worldmap_encounter_generators{player_, "wmap_encgens", {}};
-  Setting<int> dungeonRun{player_, "dungeon_run", 0};  // how the last run ended, see DungeonRuns
+  Setting<int> dungeon_run{player_, "dungeon_run", 0};  // how the last run ended, see DungeonRuns
   // The cell of the revived boss that has defeated the player. Cleared after this was reported to the server.
-  Setting<std::optional<double>> lostTo{player_, "lost_to", {}};
-  Setting<std::string> lesson{player_, "lesson", ""};  // the lesson to continue at the next start, or ""
-  Setting<int> lessonStep{player_, "lesson_step", 0};  // how many steps of the lesson are completed
+  Setting<std::optional<double>> lost_to{player_, "lost_to", {}};
+  Setting<std::string> lesson{player_, "lesson", ""};   // the lesson to continue at the next start, or ""
+  Setting<int> lesson_step{player_, "lesson_step", 0};  // how many steps of the lesson are completed
   Setting<std::string> unanswered{player_, "unanswered", ""};  // requests without an answer yet, as JSON
 };
 

@@ -110,10 +110,10 @@ DungeonRuns::DungeonRuns(Client& client)
 void DungeonRuns::announceFreeEntryIfDue() {
   const bool is_loading = client_.preloader != nullptr;  // the lobby hasn't been shown yet
   if (is_loading || !client_.session->login->dungeon_is_free) return;
-  if (client_.options.dungeonRun != RUN_UNFINISHED) return;
+  if (client_.options.dungeon_run != RUN_UNFINISHED) return;
   if (!client_.frame.isIdle() || client_.frame.tutorialRuns()) return;
 
-  client_.options.dungeonRun = RUN_LOSS_SHOWN;
+  client_.options.dungeon_run = RUN_LOSS_SHOWN;
   const core::Language& language = client_.language;
   const std::string_view message =
       language.tr("Ваш поход в Каземат прервался. Его можно начать заново бесплатно.",
@@ -171,18 +171,18 @@ void DungeonRuns::rememberEntry() {
   // An entry is free if the player has paid for one without getting a complete run. Either that run was
   // interrupted, and is repeated now, or the answer to its request got lost, so it only begins now.
   const bool was_free = client_.session->login->dungeon_is_free;
-  const bool repeats_interrupted_run = was_free && client_.options.dungeonRun != RUN_FINISHED;
+  const bool repeats_interrupted_run = was_free && client_.options.dungeon_run != RUN_FINISHED;
   client_.session->login->dungeon_is_free = false;
   client_.frame.refill();  // shows the price of the next entry
   if (repeats_interrupted_run) {
-    client_.options.dungeonRun = RUN_FINISHED;  // already now, because a run can only be repeated once
+    client_.options.dungeon_run = RUN_FINISHED;  // already now, because a run can only be repeated once
     return;
   }
 
   // A new run, paid now or by the request whose answer got lost
   client_.requests.markBattleStarted();  // if the game is closed during the run, the next entry is free
   client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
-  client_.options.dungeonRun = RUN_UNFINISHED;
+  client_.options.dungeon_run = RUN_UNFINISHED;
 }
 
 // Starts the battle module for a run, and reports its end.
@@ -193,7 +193,7 @@ void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
     } else {
       report(entry, end);
     }
-    client_.options.dungeonRun = RUN_FINISHED;
+    client_.options.dungeon_run = RUN_FINISHED;
     client_.requests.markBattleEnded();  // from now on, closing the game brings no free entry
   };
   client_.battles.bootstrapGameplayModule(dungeonRun(*client_.session, entry), handle_end);

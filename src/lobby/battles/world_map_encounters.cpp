@@ -222,7 +222,7 @@ void WorldMapEncounters::fight(const Encounter& encounter) {
 void WorldMapEncounters::handleDefeat(const Encounter& encounter) {
   // Stored until the map is loaded again, which reports the defeat. After that, the revived boss is dead
   // again. If the game is closed during the fight, the boss can still be fought.
-  if (encounter.ressurected) client_.options.lostTo = packedCell(encounter);
+  if (encounter.ressurected) client_.options.lost_to = packedCell(encounter);
   rewards_.showDefeat();
 }
 

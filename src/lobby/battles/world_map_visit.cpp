@@ -69,13 +69,13 @@ void WorldMapVisit::load(bool reenter) {
   Record params = Record::object();
   // The cell of a revived boss who has defeated the player since the map was last loaded. The server doesn't
   // know about this defeat yet.
-  const std::optional<double> unreported_defeat = client_.options.lostTo;
+  const std::optional<double> unreported_defeat = client_.options.lost_to;
   // The options contain the cell's number as a double, but the server expects an integer.
   if (unreported_defeat) params["lost_to"] = static_cast<std::uint32_t>(*unreported_defeat);
 
   const auto on_answer = [this, reenter, unreported_defeat](const RecordPtr& answer) {
     if (!answer) return closeMapLoading(client_);
-    if (unreported_defeat) client_.options.lostTo = std::nullopt;
+    if (unreported_defeat) client_.options.lost_to = std::nullopt;
     showLoadedMap(*answer, reenter);
   };
   client_.requests.modalCommand("worldmap", "load", params, on_answer);

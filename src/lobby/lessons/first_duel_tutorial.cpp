@@ -114,7 +114,7 @@ void FirstDuelTutorial::finalize() {
   if (was_skipped) return;
   const int steps = static_cast<int>(client_.tutorial.steps_done());
   // If the game is closed while the reward is shown, the next start continues with the next lesson.
-  client_.options.lessonStep = 0;
+  client_.options.lesson_step = 0;
   client_.options.lesson = Tutorial::STAGE_COMPLEX;
   client_.tutorial.endStage();  // hides this lesson, otherwise the next one couldn't begin
 

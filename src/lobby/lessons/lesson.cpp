@@ -46,7 +46,7 @@ void Lesson::storeProgress() {
   const bool is_repeated = isStepShown() && !steps_[passed - 1].leads_home;
   if (is_repeated) --passed;
   platform::OptionsManager& options = client_.options;
-  if (options.lessonStep != passed) options.lessonStep = passed;
+  if (options.lesson_step != passed) options.lesson_step = passed;
   if (options.lesson.get() != id_) options.lesson = id_;
 }
 

@@ -104,7 +104,7 @@ void Lessons::resumeLesson() {
   const bool is_passed = client_.session->user.tutorialStagePassed(stage);  // on another device
   if (is_passed) return forgetLessonPlace(client_, stage);
 
-  const auto passed_steps = static_cast<unsigned>(std::max(client_.options.lessonStep.get(), 0));
+  const auto passed_steps = static_cast<unsigned>(std::max(client_.options.lesson_step.get(), 0));
   if (stage == Tutorial::STAGE_BUILD_MINE) {
     const bool can_get_mine = owns<BuildingType::GOLDMINE>(client_) || needsGoldMineLesson(*client_.session);
     if (can_get_mine) gold_mine_lesson_.begin(passed_steps);
