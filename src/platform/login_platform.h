@@ -29,6 +29,19 @@ struct LoginPlatform {
                                                                           "mm", "kg", "gp", "ga", "io", "ce"};
   static_assert(!shortcodes.back().empty());
 
+  // Symbols that mark the accounts of each platform; "" for an unknown platform
+  static constexpr std::string_view iconOf(std::uint32_t platform) {
+    return platform < NUM_PLATFORMS ? icons[platform] : "";
+  }
+  static constexpr std::array<std::string_view, NUM_PLATFORMS> icons{
+      "asset_mc_standalone_icon", "asset_mc_standalone_icon",
+      "asset_mc_ok_icon",         "asset_mc_vkontakte_icon",
+      "asset_mc_facebook_icon",   "asset_mc_steam_icon",
+      "asset_mc_mm_icon",         "asset_mc_kg_icon",
+      "asset_mc_gplocal_icon",    "asset_mc_googleplaygames_icon",
+      "asset_mc_ioslocal_icon",   "asset_mc_gamecenter_icon"};
+  static_assert(!icons.back().empty());
+
   static constexpr std::uint32_t none = ~0u;
   // Finds a platform by its code. A suffix that begins with "_" is ignored.
   static constexpr std::uint32_t valueOf(std::string_view shortname) {

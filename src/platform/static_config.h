@@ -1,11 +1,12 @@
-// Constants of the build: limits, ids, small tables, and addresses that are computed from a player's id.
+// The rules and names that are built into the game, and that its server and all clients have to agree on.
 #pragma once
 
 #include <array>
 #include <cstdint>
 #include <span>
-#include <string>
 #include <string_view>
+
+#include "platform/player_defaults.h"  // for those who include this file, since it also belongs to StaticConfig
 
 namespace platform::StaticConfig {
 
@@ -59,16 +60,21 @@ inline constexpr char FUSE2PACK_ID[] = "fuse2pack";
 
 // Battles
 inline constexpr std::array<unsigned, 3> ARENA_BETS{10000, 30000, 50000};
-// Empty for leagues above the last one
-std::span<const std::string_view> battlefieldsByLeague(unsigned league);
 
-// Players. A "default://" address names a picture in the game's own folder.
-std::string_view loginplatformIcon(std::uint32_t loginPlatform);  // a symbol; "" for an unknown platform
-std::string avatarFile(unsigned position);                        // positions above 23 start again from 0
-std::string GenerateDefaultAvatarUrl(std::string_view qvuid);
-std::string GetAvatarUrl(std::string_view qvuid,
-                         std::string_view avatarUrl);  // "?" stands for the default avatar
-std::string GenerateBossAvatarUrl(std::string_view bossId);
-std::uint32_t GenerateWorldMapSeed(std::string_view qvuid);  // up to 65535
+// Returns the boards for duels in this league; none for leagues above the last one.
+inline std::span<const std::string_view> battlefieldsByLeague(unsigned league) {
+  // Each league uses a range of this list: higher leagues leave out easier boards and add harder ones.
+  static constexpr std::string_view boards[] = {
+      "l1_one_three_one", "l1_morv_4x4",   "l1_morv_5x5", "l2_b52",       "l2_crossroad",
+      "l2_spidy",         "l3_boobs",      "l3_lizard",   "l3_snowflake", "l4_flower",
+      "l4_hashtag",       "l4_square_4x4", "l5_swiss"};
+  struct Range {
+    std::size_t first, count;
+  };
+  static constexpr Range rangesByLeague[] = {{0, 3}, {0, 6}, {0, 9}, {2, 10}, {3, 10}};
+  if (league >= std::size(rangesByLeague)) return {};
+  const Range& range = rangesByLeague[league];
+  return std::span(boards).subspan(range.first, range.count);
+}
 
 }  // namespace platform::StaticConfig

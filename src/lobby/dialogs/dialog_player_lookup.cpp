@@ -8,7 +8,8 @@
 #include "lobby/dialogs/rank_icon.h"
 #include "lobby/dialogs/statistics.h"
 #include "lobby/rules/enums.h"
-#include "platform/static_config.h"
+#include "platform/login_platform.h"
+#include "platform/player_defaults.h"
 #include "runtime/image.h"
 #include "runtime/text.h"
 
@@ -48,7 +49,7 @@ void Dialog_PlayerLookup::showAvatar(const User& player) {
 
   constexpr double badge_size = 40, badge_margin = 10;
   const std::uint32_t login_platform = User::LoginPlatformFromQVUID(player.qvuid());
-  const std::string badge_name(platform::StaticConfig::loginplatformIcon(login_platform));
+  const std::string badge_name(platform::LoginPlatform::iconOf(login_platform));
   const auto badge = std::make_shared<runtime::Image>(gui.picture(badge_name));
   const double badge_x = frame.right() - badge_margin - badge_size;
   const double badge_y = frame.bottom() - badge_margin - badge_size;

@@ -2,7 +2,7 @@
 
 #include "gui/gui.h"
 #include "lobby/dialogs/avatars.h"
-#include "platform/static_config.h"
+#include "platform/login_platform.h"
 #include "runtime/image.h"
 
 namespace lobby {
@@ -59,7 +59,7 @@ void Dialog_SwitchAccount::fillup(const std::vector<Account>& shown_accounts) {
 // Shows the account's name and the icon of its login platform.
 void Dialog_SwitchAccount::fillupButton(Button& button, const Account& account) {
   button.textField("lbl_name").setText(account.title);
-  const std::string icon_name(platform::StaticConfig::loginplatformIcon(account.login_platform));
+  const std::string icon_name(platform::LoginPlatform::iconOf(account.login_platform));
   const auto icon = std::make_shared<runtime::Image>(gui.picture(icon_name));
   icon->touchable = false;                                       // so that the pointer only hits the button
   const DisplayObject& place = button.displayObject("wg_icon");  // an empty box that marks the place

@@ -6,7 +6,7 @@
 #include "gui/gui.h"
 #include "gui/page_navigation_widget.h"
 #include "lobby/rules/enums.h"
-#include "platform/static_config.h"
+#include "platform/login_platform.h"
 #include "runtime/image.h"
 #include "runtime/lists.h"
 
@@ -154,7 +154,7 @@ void Screen_Ranking::fillRow(Row& row, std::size_t index) {
   row.lbl_score.setText(entry.display_value);
 
   std::string icon;  // stays empty for clans, and for players without a known platform
-  if (entry.loginplatform) icon = platform::StaticConfig::loginplatformIcon(*entry.loginplatform);
+  if (entry.loginplatform) icon = platform::LoginPlatform::iconOf(*entry.loginplatform);
   const double name_end = icon.empty() ? row.lbl_score.x : platform_icon_x;
   row.lbl_name.resize(name_end - row.lbl_name.x, row.lbl_name.style().boxHeight);
   row.lbl_name.setText(entry.display_name);
