@@ -1,23 +1,16 @@
 #include "platform/local_extension.h"
 
-#include <dirent.h>
-#include <fcntl.h>
-#include <spawn.h>
-#include <sys/file.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
-#include <cstring>
 #include <fstream>
+#include <map>
 #include <nlohmann/json.hpp>
 
+#include "platform/browser.h"
+#include "platform/device_identity.h"
 #include "runtime/bytes.h"
 #include "runtime/crypto.h"
 #include "runtime/file.h"
 #include "runtime/picture.h"
 #include "runtime/text.h"
-
-extern char** environ;
 
 namespace platform {
 
@@ -49,40 +42,6 @@ LocalExtension::LocalExtension(runtime::Application& application, const Record& 
 LocalExtension::~LocalExtension() = default;
 
 // Files
-
-// Creates the file with the device's identity, and returns the identity.
-static std::string createIdentity(const std::filesystem::path& file) {
-  const std::filesystem::path folderPath = file.parent_path();
-  std::filesystem::create_directories(folderPath);
-  // Locks the folder. If two instances of the game are started for the first time at once, the second one
-  // reads the identity that the first one has written. The lock ends when `folder` is closed.
-  const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(folderPath.c_str()), closedir);
-  if (folder) flock(dirfd(folder.get()), LOCK_EX);
-
-  std::string identity;
-  std::ifstream stream(file);
-  const bool wasWrittenMeanwhile = static_cast<bool>(std::getline(stream, identity));
-  if (wasWrittenMeanwhile) return identity;
-
-  identity = runtime::randomHexDigits();
-  runtime::writeDurably(file, identity + "\n");
-  return identity;
-}
-
-// Returns the device's identity, which is created at the first start. If the file can't be read, this throws
-// an error.
-static std::string readOrCreateIdentity(const std::filesystem::path& file) {
-  std::ifstream stream(file);
-  if (!stream) {
-    const bool isFirstStart = errno == ENOENT;  // there is no such file
-    if (isFirstStart) return createIdentity(file);
-    throw std::runtime_error(file.string() + ": can't be read: " + std::strerror(errno));
-  }
-  std::string identity;
-  const bool isRead = static_cast<bool>(std::getline(stream, identity));  // false after an input error
-  if (!isRead || identity.empty()) throw std::runtime_error(file.string() + ": contains no id of the device");
-  return identity;
-}
 
 // Reads answers by the name of the call. Throws an error if there is no such call.
 static Record readAnswers(const std::filesystem::path& file) {
@@ -145,78 +104,69 @@ static Record steamAvatar(const std::filesystem::path& file) {
   return Record::binary({bytes.begin(), bytes.end()});
 }
 
-// Opens an address in the system's browser. Only http and https are allowed.
-static bool openInBrowser(const std::string& address) {
-  const bool isWebAddress = address.starts_with("https://") || address.starts_with("http://");
-  if (!isWebAddress) return false;
-
-  // setsid detaches the browser, so that the game doesn't have to wait for its end.
-  std::string words[] = {"setsid", "--fork", "xdg-open", address};
-  char* arguments[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data(), nullptr};
-
-  // The game has inherited locks from `./run` that mark it as running. The browser mustn't inherit them.
-  constexpr int firstInherited = 3;  // after the three standard streams
-  posix_spawn_file_actions_t files;
-  posix_spawn_file_actions_init(&files);
-  posix_spawn_file_actions_addclosefrom_np(&files, firstInherited);
-  pid_t child;
-  const bool isStarted = posix_spawnp(&child, arguments[0], &files, nullptr, arguments, environ) == 0;
-  posix_spawn_file_actions_destroy(&files);
-  if (!isStarted) return false;
-
-  int status = 0;
-  const bool hasEnded = waitpid(child, &status, 0) == child;
-  return hasEnded && status == 0;
-}
-
 // Simulates a call of the game to the device.
 Record LocalExtension::call(const std::string& name, const Arguments& arguments) {
   if (onCall) onCall(name, arguments);
   const NativeCall* call = NativeCall::find(name);
   ASSERT(call, "the device knows no such call");
 
-  if (name == "AlertDialog") return showAlert(arguments);
-  if (name == "OpenURL") return openInBrowser(arguments.at(0));
-  // These two are logged, and then answered from the table like all others.
-  if (name == "RedirectUserToStore") application_.log.write("simulated: the game's page in the store opens");
-  if (name == "TryRateApp") application_.log.write("simulated: the store asks for a rating");
-  return answerFromTable(*call, arguments);
+  // Calls that need more than an answer from the table, or have several answers there
+  using Handler = Record (LocalExtension::*)(const NativeCall&, const Arguments&);
+  static const std::map<std::string_view, Handler> handlers{
+      {"AlertDialog", &LocalExtension::showAlert},
+      {"OpenURL", &LocalExtension::openAddress},
+      {"RedirectUserToStore", &LocalExtension::logStorePage},
+      {"TryRateApp", &LocalExtension::logRating},
+      {"Steam_GetUserAvatarByteArray", &LocalExtension::avatarOfSteam},
+      {"FB_api", &LocalExtension::sendResult},
+      {"OK_request", &LocalExtension::sendResult},
+      {"VK_request", &LocalExtension::sendVkontakteResponse}};
+  const auto handler = handlers.find(name);
+  if (handler != handlers.end()) return (this->*handler->second)(*call, arguments);
+
+  const bool isAnsweredByEvent = call->success != nullptr;
+  return isAnsweredByEvent ? sendSuccessOrFailure(*call, arguments) : answerOf(*call);
 }
 
-// Answers a call from the table of answers. Returns the answer or, if devices answer this call later, sends
-// it as an event.
-Record LocalExtension::answerFromTable(const NativeCall& call, const Arguments& arguments) {
-  const std::string_view name = call.name;
-  const Record& entry = runtime::member(*answers_, name);  // null if the table has none
-  const bool listsAvatars = name == "Steam_GetUserAvatarByteArray" && entry.is_object();
-  if (listsAvatars) {
-    const std::string playerId = textOf(arguments.at(0));
-    const Record& file = runtime::member(entry, playerId);  // the name of a picture
-    if (!file.is_string()) return Record();                 // this player has no avatar
-    return steamAvatar(application_.files.path(textOf(file)));
-  }
-  if (name == "FB_api" || name == "OK_request") {  // the entry lists results by path or method
-    const std::string pathOrMethod = textOf(arguments.at(1));
-    const Record& result = runtime::member(entry, pathOrMethod);
-    return sendResult(result);  // returns only the id of the result's event
-  }
-
-  const bool isAnsweredByEvent = call.success != nullptr;
-  if (!isAnsweredByEvent) {
-    const bool isObjectOrList = entry.is_structured();
-    if (isObjectOrList) return entry.dump();  // devices return these as JSON text
-    return entry;
-  }
-  if (name == "VK_request") {
-    sendVkontakteResponse(call, arguments);
-  } else {
-    sendSuccessOrFailure(call, arguments);
-  }
-  return Record();  // the answer follows as an event
+// Returns the answer from the table; null if it has none.
+Record LocalExtension::answerOf(const NativeCall& call) const {
+  const Record& entry = runtime::member(*answers_, call.name);
+  const bool isObjectOrList = entry.is_structured();
+  if (isObjectOrList) return entry.dump();  // devices return these as JSON text
+  return entry;
 }
 
-// Sends the result as an event with a new id, and returns this id. Returns null if there is no result.
-Record LocalExtension::sendResult(const Record& result) {
+Record LocalExtension::openAddress(const NativeCall&, const Arguments& arguments) {
+  return openInBrowser(arguments.at(0));
+}
+
+Record LocalExtension::logStorePage(const NativeCall& call, const Arguments&) {
+  application_.log.write("simulated: the game's page in the store opens");
+  return answerOf(call);
+}
+
+Record LocalExtension::logRating(const NativeCall& call, const Arguments&) {
+  application_.log.write("simulated: the store asks for a rating");
+  return answerOf(call);
+}
+
+// Returns the avatar of a player; null if the player has none.
+Record LocalExtension::avatarOfSteam(const NativeCall& call, const Arguments& arguments) {
+  const Record& entry = runtime::member(*answers_, call.name);
+  const bool listsPictures = entry.is_object();
+  if (!listsPictures) return answerOf(call);  // the same bytes for all players
+  const std::string playerId = textOf(arguments.at(0));
+  const Record& file = runtime::member(entry, playerId);  // the name of a picture
+  if (!file.is_string()) return Record();
+  return steamAvatar(application_.files.path(textOf(file)));
+}
+
+// Sends the result of a path or method as an event with a new id, and returns this id. Returns null if the
+// table has no such result.
+Record LocalExtension::sendResult(const NativeCall& call, const Arguments& arguments) {
+  const std::string pathOrMethod = textOf(arguments.at(1));
+  const Record& results = runtime::member(*answers_, call.name);
+  const Record& result = runtime::member(results, pathOrMethod);
   if (result.is_null()) return nullptr;
   lastResultId_++;
   const std::string id = "result" + std::to_string(lastResultId_);
@@ -225,7 +175,7 @@ Record LocalExtension::sendResult(const Record& result) {
 }
 
 // Sends the table's response. The arguments are the method, its parameters and the listener's id.
-void LocalExtension::sendVkontakteResponse(const NativeCall& call, const Arguments& arguments) {
+Record LocalExtension::sendVkontakteResponse(const NativeCall& call, const Arguments& arguments) {
   const std::string method = textOf(arguments.at(0));
   const Record& parameters = arguments.at(1);
   const Record& listenerId = arguments.at(2);
@@ -235,11 +185,12 @@ void LocalExtension::sendVkontakteResponse(const NativeCall& call, const Argumen
   const Record eventData{{"listenerID", listenerId}, {"response", response}};
   const char* event = response.is_null() ? call.failure : call.success;
   sendEvent(event, eventData.dump());
+  return Record();
 }
 
 // Sends the event that reports the success or failure of a call. The call succeeds if the table of answers
 // has data for it. Calls to the store are passed on instead, unless the table contains them.
-void LocalExtension::sendSuccessOrFailure(const NativeCall& call, const Arguments& arguments) {
+Record LocalExtension::sendSuccessOrFailure(const NativeCall& call, const Arguments& arguments) {
   const auto send = [this, call](const std::string* eventData) {  // null after a failure
     if (eventData) {
       sendEvent(call.success, *eventData);
@@ -250,15 +201,15 @@ void LocalExtension::sendSuccessOrFailure(const NativeCall& call, const Argument
 
   const auto entry = answers_->find(call.name);
   const bool isInTable = entry != answers_->end();
-  if (!isInTable) {
-    bool isStoreCall = false;
-    if (answerStoreCall) isStoreCall = answerStoreCall(call.name, arguments, send);  // the store calls `send`
-    if (!isStoreCall) send(nullptr);
-    return;
+  if (isInTable && !entry->is_null()) {
+    const std::string eventData = textOf(*entry);
+    send(&eventData);
+    return Record();
   }
-  if (entry->is_null()) return send(nullptr);
-  const std::string eventData = textOf(*entry);
-  send(&eventData);
+  bool isStoreCall = false;
+  if (!isInTable && answerStoreCall) isStoreCall = answerStoreCall(call.name, arguments, send);
+  if (!isStoreCall) send(nullptr);  // otherwise, the store calls `send`
+  return Record();
 }
 
 // Sends an event in the next turn of the loop, since devices never send events during a call.
@@ -268,7 +219,7 @@ void LocalExtension::sendEvent(const std::string& code, const std::string& event
 
 // Shows a question with one or two buttons. The arguments are the title, the text and the buttons' captions,
 // of which the second may be null. Returns false if the program can't show questions.
-Record LocalExtension::showAlert(const Arguments& arguments) {
+Record LocalExtension::showAlert(const NativeCall&, const Arguments& arguments) {
   if (!alert) return false;
   Alert question;
   question.title = textOf(arguments.at(0));

@@ -44,12 +44,18 @@ class LocalExtension : public NativeExtension {
   std::function<void(const std::string& name, const Arguments&)> onCall;
 
  private:
+  // Each of these handles calls, and returns what the device returns at once.
+  runtime::Record showAlert(const NativeCall& call, const Arguments& arguments);
+  runtime::Record openAddress(const NativeCall& call, const Arguments& arguments);
+  runtime::Record logStorePage(const NativeCall& call, const Arguments& arguments);
+  runtime::Record logRating(const NativeCall& call, const Arguments& arguments);
+  runtime::Record avatarOfSteam(const NativeCall& call, const Arguments& arguments);
+  runtime::Record sendResult(const NativeCall& call, const Arguments& arguments);
+  runtime::Record sendVkontakteResponse(const NativeCall& call, const Arguments& arguments);
+  runtime::Record sendSuccessOrFailure(const NativeCall& call, const Arguments& arguments);
+
+  runtime::Record answerOf(const NativeCall& call) const;
   void sendEvent(const std::string& code, const std::string& eventData);
-  runtime::Record answerFromTable(const NativeCall& call, const Arguments& arguments);
-  void sendVkontakteResponse(const NativeCall& call, const Arguments& arguments);
-  void sendSuccessOrFailure(const NativeCall& call, const Arguments& arguments);
-  runtime::Record sendResult(const runtime::Record& result);
-  runtime::Record showAlert(const Arguments& arguments);
 
   runtime::Application& application_;
   runtime::RecordPtr answers_;
