@@ -31,4 +31,13 @@ std::string formatDisplayPrice(double priceX100) {
   return text;
 }
 
+std::optional<std::string> productTitle(const Record& product, const std::string& language) {
+  const Record& title = member(product, "description");
+  if (title.is_string()) return runtime::toText(title);
+
+  const Record& translatedTitle = member(title, language);
+  if (translatedTitle.is_string()) return runtime::toText(translatedTitle);
+  return std::nullopt;
+}
+
 }  // namespace platform

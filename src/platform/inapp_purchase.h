@@ -62,5 +62,8 @@ struct InappSubscription {
 enum class InappSubscriptionAction { CREATE, RESUME, CANCEL };
 
 std::string formatDisplayPrice(double priceX100);  // "0.99 $"
+// Returns the title of a product of the game server, which may have one for each language. Not set if the
+// product has none, and is named after its amount instead.
+std::optional<std::string> productTitle(const runtime::Record& product, const std::string& language);
 
 }  // namespace platform

@@ -36,27 +36,29 @@ TestStore::TestStore(runtime::Application& application, runtime::HttpClient& htt
   };
 }
 
+TestStore::~TestStore() { device_.answerStoreCall = nullptr; }  // since it uses this store
+
 // Opens the store. Old receipts are sent to the server first, so that the player has the items at the login.
 // If the server doesn't respond in time, the game starts without waiting for it.
 void TestStore::open(const AnswerCallback& answer) {
-  // Called after the last task below or after the timeout, whichever comes first. The second call does
-  // nothing.
-  const auto isOpen = std::make_shared<bool>(false);
-  const auto openNow = [this, answer, isOpen] {
-    if (*isOpen) return;
-    *isOpen = true;
-    openTimeout_.cancel();
-    answerWithPrices(answer);
-  };
+  opening_ = {.answer = answer, .numPendingTasks = 2};  // sending the receipts and fetching the prices
+  receipts_.sendAll([this] { finishTask(); });
+  openTimeout_ = {application_.timers, openingTimeout, [this] { finishOpening(); }};
+  fetchPrices([this] { finishTask(); });
+}
 
-  const auto numPendingTasks = std::make_shared<int>(2);  // sending the receipts and fetching the prices
-  const auto finishTask = [openNow, numPendingTasks] {
-    --*numPendingTasks;
-    if (*numPendingTasks == 0) openNow();
-  };
-  receipts_.sendAll(finishTask);
-  openTimeout_ = {application_.timers, openingTimeout, openNow};
-  fetchPrices(finishTask);
+// Called when one of the two tasks has been completed. The last one opens the store.
+void TestStore::finishTask() {
+  if (!opening_) return;  // the store has been opened without waiting for the task
+  --opening_->numPendingTasks;
+  if (opening_->numPendingTasks == 0) finishOpening();
+}
+
+void TestStore::finishOpening() {
+  const AnswerCallback answer = opening_->answer;
+  opening_.reset();
+  openTimeout_.cancel();
+  answerWithPrices(answer);
 }
 
 // Calls back with the price list as JSON, or with null if the server has sent none.
@@ -81,14 +83,10 @@ void TestStore::fetchPrices(std::function<void()> onFetched) {
 
 // Returns a product's name in the player's language, such as "500 emeralds".
 std::string TestStore::nameOf(const Record& product) const {
-  const Record& name = member(product, "description");
-  if (name.is_string()) return toText(name);
+  const std::optional<std::string> title = productTitle(product, std::string(language_.code()));
+  if (title) return *title;
 
-  // Some products have a name for each language.
-  const Record& translatedName = member(name, std::string(language_.code()));
-  if (translatedName.is_string()) return toText(translatedName);
-
-  // The others are named after their amount.
+  // Products without a title are named after their amount.
   const auto amount = static_cast<std::int32_t>(toUnsigned(member(product, "amount")));
   const bool isLotteryTicket = toText(member(product, "id")).starts_with("lottery.");
   if (isLotteryTicket) {
@@ -102,82 +100,92 @@ std::string TestStore::nameOf(const Record& product) const {
 // Buys a product if the player confirms it.
 void TestStore::purchase(const std::string& product, const std::string& payload,
                          const AnswerCallback& answer) {
-  const auto buy = [=, this] { pay(product, payload, answer); };
-  confirmPurchase(product, answer, buy);
+  const auto payIfConfirmed = [=, this](bool isConfirmed) {
+    if (!isConfirmed) return answer(nullptr);
+    pay(product, payload, answer);
+  };
+  confirm(product, payIfConfirmed);
 }
 
-// Calls `buy` if the player confirms the purchase, otherwise `answer` with null.
-void TestStore::confirmPurchase(const std::string& product, const AnswerCallback& answer,
-                                const std::function<void()>& buy) {
-  if (!device_.alert) return answer(nullptr);  // the program can't show questions
-  if (!prices_) {
-    // The server hasn't answered so far, so it is asked once more.
-    const auto continueWithPrices = [=, this] {
-      if (!prices_) return reportClosedStore(answer);
-      confirmPurchase(product, answer, buy);
-    };
-    return fetchPrices(continueWithPrices);
-  }
-  for (const Record& entry : (*prices_)["pricelist"]) {
-    if (member(entry, "id") == product) return askForConfirmation(entry, answer, buy);
-  }
-  answer(nullptr);  // there is no such product
+// Asks the player whether to buy a product. Without an answer, nothing is confirmed.
+void TestStore::confirm(const std::string& product, const DecisionCallback& onDecided) {
+  if (!device_.alert) return onDecided(false);  // the program can't show questions
+  if (prices_) return askForConfirmation(product, onDecided);
+
+  // The server hasn't answered so far, so it is asked once more.
+  const auto continueWithPrices = [=, this] {
+    if (!prices_) return reportClosedStore(onDecided);
+    confirm(product, onDecided);
+  };
+  fetchPrices(continueWithPrices);
 }
 
 static std::string storeTitle(const core::Language& language) {
   return std::string(language.tr("ПРОБНЫЙ МАГАЗИН", "TEST STORE"));
 }
 
-// Tells the player that nothing can be bought, and then calls `answer` with null.
-void TestStore::reportClosedStore(const AnswerCallback& answer) {
+// Tells the player that nothing can be bought.
+void TestStore::reportClosedStore(const DecisionCallback& onDecided) {
   LocalExtension::Alert notice;
   notice.title = storeTitle(language_);
   notice.text = language_.tr("Магазин закрыт: игровой сервер запущен без него.",
                              "The store is closed: the game server runs without it.");
   notice.buttons = {"OK"};
-  notice.onButton = [answer](int) { answer(nullptr); };
+  notice.onButton = [onDecided](int) { onDecided(false); };
   device_.alert(notice);
 }
 
-// Asks the player whether to buy the product. Calls `buy` if the player agrees, otherwise `answer` with null.
-void TestStore::askForConfirmation(const Record& product, const AnswerCallback& answer,
-                                   const std::function<void()>& buy) {
-  const std::string name = runtime::capitalized(nameOf(product));
-  const std::string price = toText(member(product, "display_price"));  // such as "0.99 $"
+// Returns the product's entry in the price list; null if there is no such product.
+const Record* TestStore::findProduct(const std::string& id) const {
+  for (const Record& entry : member(*prices_, "pricelist")) {
+    if (member(entry, "id") == id) return &entry;
+  }
+  return nullptr;
+}
+
+void TestStore::askForConfirmation(const std::string& productId, const DecisionCallback& onDecided) {
+  const Record* product = findProduct(productId);
+  if (!product) return onDecided(false);
+
+  const std::string name = runtime::capitalized(nameOf(*product));
+  const std::string price = toText(member(*product, "display_price"));  // such as "0.99 $"
   LocalExtension::Alert question;
   question.title = storeTitle(language_);
   question.text =
       language_.tr("%1 за %2.\n\nЭто проба: деньги не списываются. Купить?",
                    "%1 for %2.\n\nThis is a test: no money is taken. Do you want to buy it?", {name, price});
   question.buttons = {std::string(language_.tr("НЕТ", "NO")), std::string(language_.tr("КУПИТЬ", "BUY"))};
-  question.onButton = [answer, buy](int button) {
+  question.onButton = [onDecided](int button) {
     const bool isDeclined = button == 0;  // the button "NO"
-    if (isDeclined) return answer(nullptr);
-    buy();
+    onDecided(!isDeclined);
   };
   device_.alert(question);
 }
 
 void TestStore::subscribe(InappSubscriptionAction action, const std::string& id, const std::string& payload,
                           const AnswerCallback& answer) {
+  const bool needsConfirmation = action == InappSubscriptionAction::CREATE;
+  if (!needsConfirmation) return changeSubscription(action, id, payload, answer);
+
+  const auto subscribeIfConfirmed = [=, this](bool isConfirmed) {
+    if (!isConfirmed) return answer(nullptr);
+    changeSubscription(action, id, payload, answer);
+  };
+  confirm(id, subscribeIfConfirmed);
+}
+
+void TestStore::changeSubscription(InappSubscriptionAction action, const std::string& id,
+                                   const std::string& payload, const AnswerCallback& answer) {
+  const Record change{{"action", static_cast<int>(action)}, {"id", id}, {"payload", payload}};
+  const runtime::HttpRequest request{.url = server_ + "store/subscriptions",
+                                     .method = "POST",
+                                     .headers = {{"Content-Type", "application/json"}},
+                                     .body = change.dump()};
   const auto handleResponse = [answer](const runtime::HttpAnswer& response) {
     const bool isChanged = response.status == 200;
     answer(isChanged ? &response.body : nullptr);  // the response is the subscription's id
   };
-  const auto send = [=, this] {
-    const Record change{{"action", static_cast<int>(action)}, {"id", id}, {"payload", payload}};
-    const runtime::HttpRequest request{.url = server_ + "store/subscriptions",
-                                       .method = "POST",
-                                       .headers = {{"Content-Type", "application/json"}},
-                                       .body = change.dump()};
-    subscribing_ = http_.send(request, handleResponse);
-  };
-  const bool needsConfirmation = action == InappSubscriptionAction::CREATE;
-  if (needsConfirmation) {
-    confirmPurchase(id, answer, send);
-  } else {
-    send();
-  }
+  subscribing_ = http_.send(request, handleResponse);
 }
 
 void TestStore::pay(const std::string& product, const std::string& payload, const AnswerCallback& answer) {

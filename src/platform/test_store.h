@@ -16,6 +16,7 @@ class TestStore {
   // `device` asks the player to confirm each purchase. Receipts are stored in `folder`.
   TestStore(runtime::Application& application, runtime::HttpClient& http, LocalExtension& device,
             const core::Language& language, std::string server, std::filesystem::path folder);
+  ~TestStore();
 
   using AnswerCallback = LocalExtension::StoreCallback;
   // Buys without asking the player. The answer comes after the first attempt to book the purchase on the
@@ -26,16 +27,26 @@ class TestStore {
                  const AnswerCallback& answer);
 
  private:
+  // The store opens when all tasks have been completed, or after a timeout.
+  struct Opening {
+    AnswerCallback answer;
+    int numPendingTasks;
+  };
   void open(const AnswerCallback& answer);
+  void finishTask();
+  void finishOpening();
   void answerWithPrices(const AnswerCallback& answer);
   void fetchPrices(std::function<void()> onFetched);
+
+  using DecisionCallback = std::function<void(bool isConfirmed)>;
   void purchase(const std::string& product, const std::string& payload, const AnswerCallback& answer);
-  void confirmPurchase(const std::string& product, const AnswerCallback& answer,
-                       const std::function<void()>& buy);
-  void askForConfirmation(const runtime::Record& product, const AnswerCallback& answer,
-                          const std::function<void()>& buy);
-  void reportClosedStore(const AnswerCallback& answer);
+  void confirm(const std::string& product, const DecisionCallback& onDecided);
+  void askForConfirmation(const std::string& productId, const DecisionCallback& onDecided);
+  void reportClosedStore(const DecisionCallback& onDecided);
+  const runtime::Record* findProduct(const std::string& id) const;
   std::string nameOf(const runtime::Record& product) const;
+  void changeSubscription(InappSubscriptionAction action, const std::string& id, const std::string& payload,
+                          const AnswerCallback& answer);
 
   runtime::Application& application_;
   runtime::HttpClient& http_;
@@ -45,6 +56,7 @@ class TestStore {
   PaymentReceipts receipts_;
   runtime::RecordPtr prices_;  // null if the store is closed or hasn't answered
   runtime::HttpCall fetching_, subscribing_;
+  std::optional<Opening> opening_;  // not set before the start, and once the store is open
   runtime::DelayedCall openTimeout_;
 };
 
