@@ -107,6 +107,7 @@ void FacebookMobileAPI::requestUserLoggedIn(UserCallback answer) {
   answer(user);
 }
 
+// Forgets the friends of the previous player.
 void FacebookMobileAPI::setPlayer(const std::string& uid) {
   const bool isDifferentPlayer = uid != uid_;
   if (isDifferentPlayer) appFriends_.reset();

@@ -18,8 +18,10 @@ class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   void logout() override;
 
   std::uint32_t capabilities() const override;
-  std::optional<std::string> userLoggedIn() override;  // returns the whole profile as JSON
-  void requestUserLoggedIn(UserCallback answer) override;
+  std::optional<std::string> userLoggedIn() override;  // returns the whole profile as JSON, not only the uid
+  void requestUserLoggedIn(UserCallback answer) override;  // has to be called after each login
+  // Friends who play the game are only fetched once for each player. So `maxCount` doesn't limit their list
+  // any more, once an earlier request has fetched it.
   void requestFriendList(UsersCallback answer, int maxCount) override;
   void requestAppFriendList(UsersCallback answer, int maxCount) override;
   void requestUsers(UsersCallback answer, const Uids& uids) override;
@@ -39,6 +41,7 @@ class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
              ResultCallback result, const std::string& method = "GET");
   void requestLogin(LoginCallback answer);
   void storeStartupArguments(const runtime::Record& requests);
+  void setPlayer(const std::string& uid);
   SocialNetworkUser parseUserData(const runtime::Record& data) const;
   std::optional<Users> parseUsers(const runtime::Record& response) const;
 
@@ -47,11 +50,9 @@ class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   const NativeAppConfig& config_;
   const std::string language_;
   std::vector<std::pair<std::string, std::string>> startupArguments_;
-
-  // Clears the cached friends if a different player has logged in.
-  void setPlayer(const std::string& uid);
-  std::string uid_;
-  std::optional<Users> appFriends_;
+  std::string uid_;  // of the player who has logged in last
+  std::optional<Users>
+      appFriends_;  // the player's friends who play the game; not set until they were fetched
 };
 
 }  // namespace platform

@@ -77,36 +77,34 @@ void SteamSocialAPI::uploadAvatar(const std::string& name, const runtime::Pictur
   services_.http.POSTBinaryData(address, picture.encodeJpeg(/*quality=*/51));
 }
 
-// Returns the player's profile. It is read, together with the friends, when a different player has logged in.
-const std::optional<SocialNetworkUser>& SteamSocialAPI::viewer() {
+// Reads the player's profile and friends if a different player has logged in. Uploads the player's avatar.
+void SteamSocialAPI::updateViewer() {
   const Record profile = services_.backend.loggedIn();
   const std::string uid = toText(member(profile, "id"));
   const bool isLoggedIn = !uid.empty();
-  if (!isLoggedIn) {
-    viewer_.reset();
-    return viewer_;
-  }
-  const bool isCached = viewer_ && viewer_->uid == uid;
-  if (isCached) return viewer_;
+  if (!isLoggedIn) return viewer_.reset();
+  const bool isSamePlayer = viewer_ && viewer_->uid == uid;
+  if (isSamePlayer) return;
 
   viewer_ = parseUserData(profile, /*uploadsAvatar=*/true);
   friends_.clear();
   for (const Record& data : member(profile, "friends")) {
     friends_.push_back(parseUserData(data, /*uploadsAvatar=*/false));
   }
-  return viewer_;
 }
 
 // Returns the player's id on Steam; not set if nobody is logged in.
 std::optional<std::string> SteamSocialAPI::userLoggedIn() {
-  const std::optional<SocialNetworkUser>& user = viewer();  // the player who is logged in
-  if (!user) return std::nullopt;
-  return user->uid;
+  updateViewer();
+  if (!viewer_) return std::nullopt;
+  return viewer_->uid;
 }
 
-void SteamSocialAPI::requestUserLoggedIn(UserCallback answer) { answer(viewer()); }
+void SteamSocialAPI::requestUserLoggedIn(UserCallback answer) {
+  updateViewer();
+  answer(viewer_);
+}
 
-// Answers with the friends that `viewer` has read together with the player's profile.
 void SteamSocialAPI::requestFriendList(UsersCallback answer, int) { answer(friends_); }
 
 // Steam doesn't know which friends play the game, so the game server is asked.

@@ -11,6 +11,8 @@ class BayeuxServerBackend;
 
 namespace platform {
 
+// Steam returns the player's friends together with the profile. So they are known once `userLoggedIn` or
+// `requestUserLoggedIn` has been called.
 class SteamSocialAPI : public ISocialNetworkAPI {
  public:
   // A player's picture is uploaded to the image server, where other players' games load it. `precache` makes
@@ -37,13 +39,13 @@ class SteamSocialAPI : public ISocialNetworkAPI {
   void showLoginDialog(const std::function<void(bool loggedIn)>& answer) { answer(true); }
 
  private:
+  void updateViewer();
   SocialNetworkUser parseUserData(const runtime::Record& data, bool uploadsAvatar);
   void uploadAvatar(const std::string& name, const runtime::Picture& picture);
-  const std::optional<SocialNetworkUser>& viewer();
 
   Services services_;
-  std::optional<SocialNetworkUser> viewer_;
-  Users friends_;
+  std::optional<SocialNetworkUser> viewer_;  // the player; not set if nobody is logged in
+  Users friends_;                            // of the player who has logged in last
 };
 
 }  // namespace platform

@@ -27,35 +27,38 @@ std::uint32_t VkontakteMobileAPI::capabilities() const {
 
 // Login
 
-std::vector<std::string> VkontakteMobileAPI::readUidAndProof() {
-  const Record answer = extension_.call("VK_userloggedin");  // such as "7\nproof"
-  if (!answer.is_string()) return {};
-  return runtime::split(answer.get<std::string>(), "\n");
+// Parses the device's description of an account, such as "7\nproof". Not set if it contains no uid.
+std::optional<VkontakteMobileAPI::Account> VkontakteMobileAPI::parseAccount(const std::string& text) {
+  const std::vector<std::string> lines = runtime::split(text, "\n");
+  if (lines.empty() || lines[0].empty()) return std::nullopt;
+  Account account{.uid = lines[0], .proof = {}};
+  if (lines.size() > 1) account.proof = lines[1];
+  return account;
 }
 
-// Reports the result of a login. An empty list or uid means that nobody is logged in. The proof may be
-// missing.
-static void answerLogin(const ILoginPlatformAPI::LoginCallback& answer,
-                        const std::vector<std::string>& uidAndProof) {
-  const bool isLoggedIn = !uidAndProof.empty() && !uidAndProof[0].empty();
-  if (!isLoggedIn) return answer(/*logged_in=*/false, Record());
+// Returns the account with which the player is logged in; not set if there is none.
+std::optional<VkontakteMobileAPI::Account> VkontakteMobileAPI::accountLoggedIn() {
+  const Record answer = extension_.call("VK_userloggedin");
+  if (!answer.is_string()) return std::nullopt;
+  return parseAccount(answer.get<std::string>());
+}
 
-  Record proof;
-  if (uidAndProof.size() > 1) proof = uidAndProof[1];
-  answer(/*logged_in=*/true, proof);
+// Reports the result of a login. Without an account, it has failed.
+void VkontakteMobileAPI::answerLogin(const LoginCallback& answer, const std::optional<Account>& account) {
+  Record proof;  // null if there is none
+  if (account && account->proof) proof = *account->proof;
+  answer(/*logged_in=*/account.has_value(), proof);
 }
 
 // Logs in. Calls back at once if the player is logged in already.
 void VkontakteMobileAPI::login(LoginCallback answer) {
   ASSERT(!requests_.isPending("VK_login"), "a login is already pending");
-  const std::vector<std::string> uidAndProof = readUidAndProof();
-  const bool isAlreadyLoggedIn = !uidAndProof.empty();
-  if (isAlreadyLoggedIn) return answerLogin(answer, uidAndProof);
+  const std::optional<Account> account = accountLoggedIn();
+  if (account) return answerLogin(answer, account);
 
   const auto handleLoginEvent = [answer](const std::string* eventData) {
     const bool hasFailed = eventData == nullptr;
-    if (hasFailed) return answerLogin(answer, {});
-    answerLogin(answer, runtime::split(*eventData, "\n"));  // the uid and the proof, each in a line
+    answerLogin(answer, hasFailed ? std::nullopt : parseAccount(*eventData));
   };
   requests_.ask("VK_login", {config_.VK_APP_PERMISSIONS}, handleLoginEvent);
 }
@@ -66,9 +69,9 @@ void VkontakteMobileAPI::logout() {
 }
 
 std::optional<std::string> VkontakteMobileAPI::userLoggedIn() {
-  const std::vector<std::string> uidAndProof = readUidAndProof();
-  if (uidAndProof.empty()) return std::nullopt;
-  return uidAndProof[0];
+  const std::optional<Account> account = accountLoggedIn();
+  if (!account) return std::nullopt;
+  return account->uid;
 }
 
 // Requests the profile of the player who is logged in.

@@ -32,8 +32,13 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   std::string formatFeedPostResource(const std::string& uri) const override { return uri; }
 
  private:
-  // The player's uid and login proof; empty if nobody is logged in
-  std::vector<std::string> readUidAndProof();
+  struct Account {
+    std::string uid;
+    std::optional<std::string> proof;  // for the game server
+  };
+  static std::optional<Account> parseAccount(const std::string& text);
+  static void answerLogin(const LoginCallback& answer, const std::optional<Account>& account);
+  std::optional<Account> accountLoggedIn();
 
   NativeExtension& extension_;
   const NativeAppConfig& config_;

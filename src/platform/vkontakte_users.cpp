@@ -118,28 +118,28 @@ void VkontakteUsers::answerLookup(const Lookup& lookup) {
 
 // Returns the player's friend lists. If a different player asks, the previous lists are discarded. Callbacks
 // that wait for those are still called.
-VkontakteUsers::FriendLists& VkontakteUsers::friendsOf(const std::string& player) {
+VkontakteUsers::FriendListsPtr VkontakteUsers::friendsOf(const std::string& player) {
   const bool isCached = friends_ && friends_->player == player;
   if (!isCached) {
     friends_ = std::make_shared<FriendLists>();
     friends_->player = player;
   }
-  return *friends_;
+  return friends_;
 }
 
 // Calls `answer` when both friend lists have been fetched. If a fetch is running already, waits for its
 // result instead of starting another one. `maxCount` only matters for a new fetch: it limits the length of
 // each list.
-void VkontakteUsers::fetchOrJoin(std::function<void(const FriendLists&)> answer, int maxCount) {
-  friends_->waiting.push_back(std::move(answer));
-  const bool isFirst = friends_->waiting.size() == 1;
-  if (isFirst) fetchFriends(maxCount);
+void VkontakteUsers::fetchOrJoin(const FriendListsPtr& lists, std::function<void(const FriendLists&)> answer,
+                                 int maxCount) {
+  lists->waiting.push_back(std::move(answer));
+  const bool isFirst = lists->waiting.size() == 1;
+  if (isFirst) fetchFriends(lists, maxCount);
 }
 
-// Fetches the friends who play the game and those who could be invited. Their answers arrive in any order.
-void VkontakteUsers::fetchFriends(int maxCount) {
-  // The callbacks keep these lists, since `friends_` is replaced if a different player asks meanwhile.
-  const std::shared_ptr<FriendLists> lists = friends_;
+// Fetches the friends who play the game and those who could be invited. Their answers arrive in any order,
+// and even if a different player asks meanwhile.
+void VkontakteUsers::fetchFriends(const FriendListsPtr& lists, int maxCount) {
   const auto storePlaying = [lists](const Users& playing) {
     lists->playing = playing;
     answerIfComplete(*lists);
@@ -190,10 +190,10 @@ void VkontakteUsers::findAllFriends(const std::string& player, int maxCount, Use
     limit(all, maxCount);  // since each of the two lists may contain that many
     answer(all);
   };
-  const FriendLists& cached = friendsOf(player);
-  const bool isCached = cached.playing && cached.invitable;
-  if (isCached) return answerFrom(cached);
-  fetchOrJoin(answerFrom, maxCount);
+  const FriendListsPtr lists = friendsOf(player);
+  const bool isCached = lists->playing && lists->invitable;
+  if (isCached) return answerFrom(*lists);
+  fetchOrJoin(lists, answerFrom, maxCount);
 }
 
 void VkontakteUsers::findPlayingFriends(const std::string& player, int maxCount, UsersCallback answer) {
@@ -202,10 +202,10 @@ void VkontakteUsers::findPlayingFriends(const std::string& player, int maxCount,
     limit(playing, maxCount);  // the list may come from an earlier request with a higher limit
     answer(playing);
   };
-  const FriendLists& cached = friendsOf(player);
-  const bool isCached = cached.playing.has_value();
-  if (isCached) return answerFrom(cached);
-  fetchOrJoin(answerFrom, maxCount);
+  const FriendListsPtr lists = friendsOf(player);
+  const bool isCached = lists->playing.has_value();
+  if (isCached) return answerFrom(*lists);
+  fetchOrJoin(lists, answerFrom, maxCount);
 }
 
 }  // namespace platform

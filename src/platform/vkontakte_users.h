@@ -27,7 +27,8 @@ class VkontakteUsers {
 
   // Both call back with at most `maxCount` friends of the player, who is logged in. VKontakte has one list of
   // friends who play the game, and one of those who could be invited. They are fetched together, and cached
-  // until a different player asks.
+  // until a different player asks. So later requests find no more friends than the first one has asked for,
+  // and none if it has failed.
   void findPlayingFriends(const std::string& player, int maxCount, UsersCallback answer);
   void findAllFriends(const std::string& player, int maxCount, UsersCallback answer);  // who play come first
 
@@ -41,9 +42,10 @@ class VkontakteUsers {
     std::optional<Users> playing, invitable;                       // not set until they have been fetched
     std::vector<std::function<void(const FriendLists&)>> waiting;  // requests that need both lists
   };
-  FriendLists& friendsOf(const std::string& player);
-  void fetchOrJoin(std::function<void(const FriendLists&)> answer, int maxCount);
-  void fetchFriends(int maxCount);
+  using FriendListsPtr = std::shared_ptr<FriendLists>;  // also held by the requests that fill the lists
+  FriendListsPtr friendsOf(const std::string& player);
+  void fetchOrJoin(const FriendListsPtr& lists, std::function<void(const FriendLists&)> answer, int maxCount);
+  void fetchFriends(const FriendListsPtr& lists, int maxCount);
   void fetchFriendList(const char* type, int maxCount, std::function<void(const Users&)> store);
   static void answerIfComplete(FriendLists& lists);
 
@@ -51,7 +53,7 @@ class VkontakteUsers {
 
   VkontakteRequests& requests_;
   const std::string webHost_;
-  std::shared_ptr<FriendLists> friends_;  // null until somebody has asked for them
+  FriendListsPtr friends_;  // of the last player; null until somebody has asked for them
 };
 
 }  // namespace platform
