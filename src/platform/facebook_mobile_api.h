@@ -50,9 +50,8 @@ class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   const NativeAppConfig& config_;
   const std::string language_;
   std::vector<std::pair<std::string, std::string>> startupArguments_;
-  std::string uid_;  // of the player who has logged in last
-  std::optional<Users>
-      appFriends_;  // the player's friends who play the game; not set until they were fetched
+  std::string uid_;                  // of the player who has logged in last
+  std::optional<Users> appFriends_;  // the friends who play the game; not set until they were fetched
 };
 
 }  // namespace platform

@@ -1,4 +1,4 @@
-// The rules and names that are built into the game, and that its server and all clients have to agree on.
+// What is fixed in this build: versions, languages, sizes, limits, and the ids of items and events.
 #pragma once
 
 #include <array>
@@ -6,7 +6,7 @@
 #include <span>
 #include <string_view>
 
-#include "platform/player_defaults.h"  // for those who include this file, since it also belongs to StaticConfig
+#include "platform/player_defaults.h"  // the part of StaticConfig that depends on a player
 
 namespace platform::StaticConfig {
 
