@@ -1,6 +1,6 @@
 #include "platform/player_defaults.h"
 
-#include "runtime/bytes.h"
+#include "runtime/crypto.h"
 #include "runtime/text.h"
 
 namespace platform::StaticConfig {
