@@ -36,6 +36,7 @@ class Arena {
     double visibleSince = 0;        // milliseconds
   };
   using Place = std::optional<Offer>;  // not set: free
+
   // Requests
   std::string faultOf(const Seeker& seeker) const;
   std::optional<runtime::Record> answerIfExcluded(const Seeker& seeker);
@@ -50,8 +51,8 @@ class Arena {
 
   Game& game_;
   std::vector<Place> visible_;  // offers stay in their place while others come and go
-  std::vector<Offer>
-      hidden_;  // in the order in which they will be shown; empty while a visible place is free
+  // In the order in which they will be shown. There are only some if no visible place is free.
+  std::vector<Offer> hidden_;
   runtime::DelayedCall nextRotation_;
 };
 

@@ -18,8 +18,10 @@ class Player;
 class ClanWars {
  public:
   explicit ClanWars(Game& game) : game_(game) {}
-  void scheduleSavedWars();  // those that aren't over, and the clan that waits for an enemy
-  void continueDueWars();    // ends turns and waiting times that are over; call it often
+  // Call it when the server starts. Schedules the wars that aren't over, and the clan that waits for an
+  // enemy.
+  void scheduleSavedWars();
+  void continueDueWars();  // ends turns and waiting times that are over; call it often
 
   // Registers the player for the clan's next war, which begins once the team is complete and an enemy is
   // found. Call this and all functions below within Game::runTransaction.
@@ -43,15 +45,18 @@ class ClanWars {
   void endWaitingForEnemy();
   void fightBots(Clan& clan);
 
-  // Begins a war. The functions below continue and end it.
+  // The beginning of a war
   void begin(Clan& blue, Clan& red);
   void sendToWar(const Recruit& recruit, Clan& clan, const ClanWar& war, std::uint32_t team);
+
+  // Its turns and its end
   void settle(ClanWar& war);
   void correctTurnStart(ClanWar& war);
   void rewardClans(const ClanWar& war);
   void releaseParticipants(const ClanWar& war);
 
   void scheduleTurn(const ClanWar& war);
+
   void repeatWarMessage(const std::string& playerId);
 
   Game& game_;

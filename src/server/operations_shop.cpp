@@ -17,7 +17,7 @@
 #include "server/trophies.h"
 
 using lobby::ItemKey, lobby::StatisticKey, lobby::UserKey;
-using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
+using runtime::member, runtime::Record, runtime::toText;
 
 namespace server {
 

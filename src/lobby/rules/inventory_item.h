@@ -98,8 +98,8 @@ class InventoryBuildingMine : public InventoryBuilding {
 
   // The content is EMPTY, MINER or a friend's user id.
   void assignSlot(std::size_t index, std::string content);
-  // Write and read the slots as a text such as "m;-;12345;", in which "-" is an empty slot. Entries beyond the
-  // last slot are dropped.
+  // Write and read the slots as a text such as "m;-;12345;", in which "-" is an empty slot. Entries beyond
+  // the last slot are dropped.
   std::string serialize() const;
   void deserialize(std::string_view serialized_slots);
   unsigned assigned_miners() const;
