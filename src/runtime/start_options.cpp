@@ -6,10 +6,10 @@
 #include <functional>
 #include <map>
 #include <span>
-#include <string_view>
 #include <system_error>
 
 #include "runtime/program.h"
+#include "runtime/text.h"
 
 namespace runtime {
 
@@ -48,28 +48,25 @@ OptionReader numberReader(double& target) {
   };
 }
 
-// Reads whole numbers, such as "80,0,80,40". Returns false unless the value consists of exactly as many as
-// `numbers` has, and none is larger than any screen.
-bool readPixels(std::string_view value, char separator, std::span<unsigned> numbers) {
-  const char* position = value.data();
-  const char* const end = position + value.size();
-  for (unsigned& number : numbers) {
-    const bool isFirst = &number == &numbers.front();
-    if (!isFirst) {
-      if (position == end || *position != separator) return false;
-      ++position;
-    }
-    const std::from_chars_result result = std::from_chars(position, end, number);
-    if (result.ec != std::errc() || number > largestSide) return false;
-    position = result.ptr;
+// Reads whole numbers, such as "80,0,80,40". Returns false unless there are as many as `numbers` has, and
+// none is larger than any screen.
+bool readPixels(const std::string& value, const char* separator, std::span<unsigned> numbers) {
+  const std::vector<std::string> parts = split(value, separator);
+  if (parts.size() != numbers.size()) return false;
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    const char* const begin = parts[i].data();
+    const char* const end = begin + parts[i].size();
+    const std::from_chars_result result = std::from_chars(begin, end, numbers[i]);
+    const bool isNumber = result.ec == std::errc() && result.ptr == end;
+    if (!isNumber || numbers[i] > largestSide) return false;
   }
-  return position == end;
+  return true;
 }
 
 // Reads a size such as "1920x1080".
 bool readSize(const std::string& value, int& width, int& height) {
   std::array<unsigned, 2> size{};
-  if (!readPixels(value, 'x', size)) return false;
+  if (!readPixels(value, "x", size)) return false;
   width = static_cast<int>(size[0]);
   height = static_cast<int>(size[1]);
   return width > 0 && height > 0;
@@ -85,7 +82,7 @@ StartOptions StartOptions::parse(const std::vector<std::string>& arguments) {
     return readSize(value, application.width, application.height);
   };
   const auto insetsReader = [&device](const std::string& value) {
-    return readPixels(value, ',', device.safeAreaInsets);
+    return readPixels(value, ",", device.safeAreaInsets);
   };
   const std::map<std::string, OptionReader> readers{
       {"--size", sizeReader},
