@@ -60,17 +60,20 @@ ImagePtr GenerateFilteredBitmap(runtime::Application& application, runtime::Pict
   return result;
 }
 
+// Filters a picture of an object with these bounds. The result is placed where the object is.
+static ImagePtr filteredInPlace(runtime::Application& application, runtime::PicturePtr picture,
+                                const Rectangle& bounds, const FilterPtr& filter) {
+  const ImagePtr image = GenerateFilteredBitmap(application, std::move(picture), filter);
+  const Point corner{bounds.x, bounds.y};
+  image->setPosition(image->position() + corner);  // a glow may begin left of the corner or above it
+  return image;
+}
+
 ImagePtr BakeWithFilter(runtime::Application& application, const DisplayObject& object,
                         const FilterPtr& filter) {
   ASSERT(object.filters.empty(), "the object has a filter already");
   const runtime::PicturePtr picture = BakeUnscaled(application, object);
-  const ImagePtr image = GenerateFilteredBitmap(application, picture, filter);
-
-  // So far, the image's position is relative to the object's top left corner.
-  const Rectangle bounds = ownBounds(object);
-  const Point corner{bounds.x, bounds.y};
-  image->setPosition(image->position() + corner);
-  return image;
+  return filteredInPlace(application, picture, ownBounds(object), filter);
 }
 
 // Returns the container's first shape, or null.
@@ -91,22 +94,15 @@ bool ApplyFilterToBackground(runtime::Application& application, runtime::Contain
   const int width = static_cast<int>(std::ceil(bounds.width));
   const int height = static_cast<int>(std::ceil(bounds.height));
   const runtime::PicturePtr picture = Bake(application, *shape, width, height);
-  const ImagePtr image = GenerateFilteredBitmap(application, picture, filter);
-
-  // So far, the image's position is relative to the shape's top left corner.
-  const Point corner{bounds.x, bounds.y};
-  image->setPosition(image->position() + corner);
-  container.replaceChild(*shape, image);
+  container.replaceChild(*shape, filteredInPlace(application, picture, bounds, filter));
   return true;
 }
 
 void ApplyFilterToExtractedBackground(runtime::Application& application, runtime::Container& container,
-                                      const FilterPtr& filter, const std::vector<int>& children,
+                                      const FilterPtr& filter, const std::vector<DisplayObject*>& children,
                                       double yOffset) {
   runtime::Container extracted;
-  for (const int index : children) {
-    extracted.addChild(container.childAt(index));  // also removes the child from the container
-  }
+  for (DisplayObject* child : children) extracted.addChild(*child);  // also removes it from the container
   const ImagePtr image = BakeWithFilter(application, extracted, filter);
   image->y += yOffset;
   container.addChildAt(image, 0);

@@ -16,7 +16,8 @@ class Button : public Symbol {
   void setText(std::string_view text);
   std::string text() const;
 
-  // A disabled button is grey. Clicks on it are rejected with a sound.
+  // A disabled button is grey. Clicks on it are rejected with a sound. Enabling it again restores the look of
+  // its layout: removes all filters, including those that others have added.
   void setEnabled(bool enabled);
   bool enabled() const { return isClickable(); }
 

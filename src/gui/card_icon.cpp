@@ -12,4 +12,8 @@ std::optional<runtime::Rectangle> CardIcon::contentBounds(const runtime::Matrix&
   return toSpace.boundsOf({-size / 2, -size / 2, size, size});
 }
 
+std::string CardLevelCaption(const core::Language& language, int level) {
+  return language.tr("ур. %1", "Lvl. %1", {level + 1});
+}
+
 }  // namespace gui

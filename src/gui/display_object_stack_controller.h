@@ -2,14 +2,13 @@
 #pragma once
 
 #include <functional>
-#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
 
-#include "gui/click_handler.h"
 #include "gui/dark_background.h"
 #include "gui/stack_motion.h"
+#include "gui/view_clicks.h"
 #include "runtime/container.h"
 #include "runtime/done.h"
 
@@ -24,18 +23,20 @@ class DisplayObjectStackController {
  public:
   using Element = runtime::Container;
   using Callback = std::function<void()>;
-  using Clicks = std::map<runtime::DisplayObject*, Callback>;
+  using Clicks = ViewClicks::Callbacks;
   static constexpr int none = DarkBackground::none;
 
+  // In the order in which they are called
   struct ViewCallbacks {
-    Callback fill = {};     // fills the element; also called whenever it returns to the top
-    Callback on_open = {};  // called when the element has fully appeared
-    Callback on_tick = {};  // called in every frame while the element is on top
-    // Called before the element closes, for example to save something. It has to call `go` to continue.
-    std::function<void(Callback go)> leave = {};
-    Callback on_end = {};                      // called when the entry ends, for whatever reason
-    std::vector<runtime::Done> onClosed = {};  // called after `on_end`, when the element has disappeared
-    Clicks clicks = {};                        // click handlers of the element's controls
+    Callback fill = {};    // fills the element; also called whenever it returns to the top
+    Callback onOpen = {};  // called when the element has fully appeared
+    Callback onTick = {};  // called in every frame while the element is on top
+    // For the owner of the stack, which calls this before `hide` if the player leaves the element. It saves
+    // something, for example, and has to call `go` to continue.
+    std::function<void(Callback go)> beforeClose = {};
+    Callback onEnd = {};                       // called when the entry ends, for whatever reason
+    std::vector<runtime::Done> onClosed = {};  // called when the element has disappeared
+    Clicks clicks = {};                        // called when the element's controls are clicked
   };
 
   // Elements are displayed at the z-order `layer`; one that is appearing is at `layer` + 1. If there is a
@@ -63,8 +64,8 @@ class DisplayObjectStackController {
   void waitInterstateFinish(Callback onReady);
   void update();  // has to be called once a frame; moves the elements during a transition
 
-  bool on() const { return state_ != State::off; }
-  bool inTransition() const { return state_ == State::show || state_ == State::hide; }
+  bool on() const { return inTransition() || !stack_.empty(); }  // whether any element is visible
+  bool inTransition() const { return transition_.has_value(); }
   bool isFilling() const { return beingFilled_ != nullptr; }  // whether the `fill` of an entry is running
   // Returns the top element. During a transition, it is the element that will be on top afterwards.
   Element* objectOnTop() const;
@@ -85,52 +86,54 @@ class DisplayObjectStackController {
   void setGlobalScale(double scale);  // changes the size of all elements, as far as they fit on the stage
 
  private:
-  enum class State { off, show, on, hide };
   // An entry of the stack. Hold a shared pointer to it while you call one of its callbacks, since the
   // callback may end the entry.
-  struct StackElement : ViewCallbacks {
-    StackElement(std::shared_ptr<Element> element, ViewCallbacks callbacks)
-        : ViewCallbacks(std::move(callbacks)), element(std::move(element)) {}
+  struct Entry {
+    Entry(Gui& gui, std::shared_ptr<Element> element, ViewCallbacks callbacks);
     const std::shared_ptr<Element> element;
-    // Empty while the element is covered
-    std::map<const runtime::DisplayObject*, ClickHandler> activeHandlers;
+    ViewClicks clicks;
+    ViewCallbacks callbacks;  // `clicks` have been moved from here
   };
-  using StackElementPtr = std::shared_ptr<StackElement>;
+  using EntryPtr = std::shared_ptr<Entry>;
 
-  void beginTransition(State state);
-  void endTransition(State state);
-  void startMotion(Element& element, StackMotion::Kind kind);
+  // An entry appears at the top of the stack, or disappears from there.
+  struct Transition {
+    enum Kind { show, hide } kind;
+    EntryPtr entry;   // isn't in `stack_` during this time
+    double duration;  // in seconds of the game clock
+    Callback afterHide = {};
+    Callback whenFinished = {};  // see `waitInterstateFinish`
+
+    std::optional<StackMotion> zooming = {}, sliding = {};
+    bool staysDark = false;    // whether the background is dark from the beginning, instead of fading in
+    double startTime = 0;      // on the game clock
+    double startRealTime = 0;  // milliseconds
+  };
+
+  bool isTopShown() const { return !inTransition() && !stack_.empty(); }
+  void startMotion(Transition& transition, Element& element, StackMotion::Kind kind);
+  void begin(Transition transition);
   void fadeBackground(double progress);
-  void coverTop();
   void finishShow();
   void finishHide();
-  void callFill(const StackElementPtr& entry);
+  Callback endTransition();
+  void callFill(const EntryPtr& entry);
   void callOnTick();
-  void activateClicks(StackElement& entry);
-  void endEntry(const StackElementPtr& entry);
+  void endEntry(const EntryPtr& entry);
 
   Gui& gui_;
   const InterstitialEffect effect_;
   const double duration_;
   const int layer_;
   double globalScale_ = 1;
+  const std::unique_ptr<DarkBackground> background_;  // null without a tint layer
 
-  std::vector<StackElementPtr> stack_;
-  StackElementPtr beingFilled_;  // the entry whose `fill` is running
-
-  // The running transition, or the last one
-  State state_ = State::off;
-  StackElementPtr changing_;  // the entry that appears or disappears; during this time, it isn't in `stack_`
-  std::optional<StackMotion> zooming_, sliding_;
-  double timescale_ = 1;
-  double stateChangedAt_ = 0;           // on the game clock
-  double transitionStartRealTime_ = 0;  // milliseconds
-  // Whether the background stays dark instead of fading in. This is so if the last element was hidden in the
-  // same frame, without a transition.
-  bool staysDark_ = false;
-  Callback afterHide_, afterTransition_;
-
-  std::unique_ptr<DarkBackground> background_;  // null without a tint layer
+  std::vector<EntryPtr> stack_;
+  std::optional<Transition> transition_;  // the running one
+  EntryPtr beingFilled_;                  // the entry whose `fill` is running
+  // When the last entry was hidden without a transition, on the game clock. Not set if it was hidden with
+  // one.
+  std::optional<double> suddenlyEmptiedAt_;
 };
 
 }  // namespace gui

@@ -108,24 +108,19 @@ void DisplayPriorityList::checkIntegrity() const {
   }
 }
 
-// Returns the index for a new object, by binary search. If there are several objects of the same z-order, the
-// new one may be placed below any of them. Callers that need a certain order use different z-orders.
+// Returns the index for a new object, by binary search. If the search meets an object of the same z-order,
+// the new one is placed below it.
 int DisplayPriorityList::indexForNew(int zorder) const {
   if (list_.empty()) return 0;
-  // Searches the objects from `first` to before `end`.
-  int first = 0;
-  int end = static_cast<int>(list_.size());
-  while (end - first > 1) {
-    const int half = (end - first) / 2;
+  int first = 0;  // of the objects that are searched
+  int count = static_cast<int>(list_.size());
+  while (count > 1) {
+    const int half = count / 2;
     const int middle = first + half;
     const int middleOrder = list_[middle].zorder;
     if (middleOrder == zorder) return middle;
-    if (middleOrder < zorder) {
-      first = middle;
-    } else {
-      // Not simply `end = middle`, which could choose a different place among objects of the same z-order.
-      end -= half;
-    }
+    if (middleOrder < zorder) first = middle;  // continues in the upper part, otherwise in the lower one
+    count -= half;
   }
   const bool isAboveFirst = zorder > list_[first].zorder;
   return isAboveFirst ? first + 1 : first;

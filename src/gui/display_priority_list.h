@@ -49,7 +49,7 @@ class DisplayPriorityList {
   Object* getAtZOrder(int zorder) const;             // the lowest object with this z-order, or null
   Object* hitTest(runtime::Point stagePoint) const;  // the topmost visible object at this point
   std::vector<Object*> getForeigns() const;          // children of the container that aren't in this list
-  void checkIntegrity() const;  // throws if the container's children differ from this list
+  void checkIntegrity() const;  // throws if an object isn't at its place among the container's children
   runtime::Container& container() const { return *container_; }
 
  private:

@@ -9,6 +9,14 @@ namespace gui {
 
 using runtime::DisplayObject;
 
+runtime::Image& PlaceBitmapAsset(runtime::Container& parent, runtime::PicturePtr picture, double x,
+                                 double y) {
+  const auto texture = std::make_shared<runtime::Texture>(std::move(picture));
+  auto& image = parent.make<runtime::Image>(texture);
+  image.setPosition({x, y});
+  return image;
+}
+
 DisplayObject* DeepScanForParentsChild(DisplayObject& object, const runtime::Container& container) {
   DisplayObject* child = &object;
   while (child && child->parent() != &container) child = child->parent();

@@ -4,8 +4,13 @@
 #include <string>
 
 #include "runtime/application.h"
+#include "runtime/image.h"
 
 namespace gui {
+
+// Adds a picture above all other children of the container.
+runtime::Image& PlaceBitmapAsset(runtime::Container& parent, runtime::PicturePtr picture, double x = 0,
+                                 double y = 0);
 
 // Returns the container's own child that is the object or contains it; null if the object isn't in there.
 runtime::DisplayObject* DeepScanForParentsChild(runtime::DisplayObject& object,

@@ -14,11 +14,8 @@ ImageLoaderWidget::ImageLoaderWidget(runtime::Application& application,
 }
 
 void ImageLoaderWidget::load(std::shared_ptr<RemotePicture> picture) {
-  listener_.remove();
-  removeWheel();
-  removeImage();
+  clear();
   picture_ = std::move(picture);
-  if (!picture_) return;  // `stop` was called
   if (ended()) {
     showResult();  // its callbacks may load a different picture
     return;
@@ -30,6 +27,18 @@ void ImageLoaderWidget::load(std::shared_ptr<RemotePicture> picture) {
     showResult();
   };
   listener_ = picture_->onEnd(onEnd);
+}
+
+void ImageLoaderWidget::stop() {
+  if (!ended()) clear();
+}
+
+// Shows nothing, and no longer waits for the picture.
+void ImageLoaderWidget::clear() {
+  listener_.remove();
+  removeWheel();
+  removeImage();
+  picture_ = nullptr;
 }
 
 void ImageLoaderWidget::addWheel() {
@@ -50,10 +59,6 @@ void ImageLoaderWidget::removeImage() {
   if (image) removeChild(*image);
 }
 
-void ImageLoaderWidget::stop() {
-  if (!ended()) load(nullptr);
-}
-
 // Shows the picture, unless it couldn't be loaded, and calls the waiting callbacks.
 void ImageLoaderWidget::showResult() {
   removeWheel();
@@ -61,9 +66,10 @@ void ImageLoaderWidget::showResult() {
   if (texture) {
     image_ = &make<runtime::Image>(texture);
     image_->smoothing = smoothing;
-    fit();
+    placeImage();
   }
-  // A callback may call `onLoad` again. The load has ended, so `onLoad` then calls back immediately.
+  // The picture has ended, so `onLoad` calls back immediately. But if a callback loads a different picture,
+  // the following ones wait for that.
   const std::vector<LoadCallback> callbacks = std::exchange(waitingCallbacks_, {});
   for (const LoadCallback& callback : callbacks) onLoad(callback);
 }
@@ -82,19 +88,17 @@ bool ImageLoaderWidget::onLoad(LoadCallback callback) {
 
 void ImageLoaderWidget::setTargetSize(double width, double height) {
   size_ = {width, height};
-  if (image_) fit();
+  if (image_) placeImage();
 }
 
-// Scales the picture to the area, and centres it there.
-void ImageLoaderWidget::fit() {
+// Scales the picture to the area's width or height, and centres it there.
+void ImageLoaderWidget::placeImage() {
   const double width = image_->texture->width();
   const double height = image_->texture->height();
-  // A wide picture gets the width of the area, and a tall one its height. The other dimension may be larger
-  // than that of the area. A square picture fits into the area.
   const bool isWide = width > height;
   const bool isSquare = width == height;
   const bool isTallArea = size_.x < size_.y;
-  const bool getsWidthOfArea = isWide || (isSquare && isTallArea);
+  const bool getsWidthOfArea = isWide || (isSquare && isTallArea);  // a square doesn't exceed the area
   if (getsWidthOfArea) {
     image_->setScale(size_.x / width);
     image_->setPosition({0, (size_.y - image_->height()) / 2});

@@ -1,4 +1,4 @@
-// A picture from the net, fitted into an area that shows a progress wheel while it loads.
+// A picture from the net. A progress wheel is shown in its place while it loads.
 #pragma once
 
 #include <functional>
@@ -31,16 +31,17 @@ class ImageLoaderWidget : public runtime::Container {
 
   bool smoothing = true;  // smooths scaled pictures; only affects pictures that finish loading after a change
 
-  // Sets the area that the picture fills. A tall picture gets the area's height, a wide one its width. The
-  // picture's other dimension may be larger than the area's.
+  // Sets the area in whose middle the picture is shown. A tall picture gets the area's height, a wide one its
+  // width. The picture's other dimension may be larger than the area's.
   void setTargetSize(double width, double height);
 
   // Returns the target area, whatever the picture's size.
   std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;
 
  private:
+  void clear();
   void showResult();
-  void fit();
+  void placeImage();
   void addWheel();
   void removeWheel();
   void removeImage();

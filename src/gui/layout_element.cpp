@@ -48,7 +48,7 @@ bool LayoutElement::isNameOfStyle(const Source& source, std::string_view attribu
 }
 
 std::optional<std::string> LayoutElement::find(const char* name) const {
-  runtime::addOnce(readAttributes_, std::string_view(name));  // for `checkAllWereRead`
+  runtime::addOnce(readAttributes_, std::string_view(name));
   for (const Source& source : sources_) {
     if (isNameOfStyle(source, name)) continue;  // names the style, not the element
     const pugi::xml_attribute attribute = source.node.attribute(name);
@@ -67,6 +67,7 @@ static std::string parameterNameAt(const std::string& text, std::size_t start) {
 // Replaces $names by their values. If the whole value is one $name that wasn't passed, the attribute counts
 // as not set.
 std::optional<std::string> LayoutElement::withParameters(std::string value) const {
+  const std::size_t originalSize = value.size();
   std::size_t dollar = value.find('$');
   while (dollar != std::string::npos) {
     const std::string name = parameterNameAt(value, dollar + 1);
@@ -78,7 +79,7 @@ std::optional<std::string> LayoutElement::withParameters(std::string value) cons
     const auto parameter = parameters_.values.find(name);
     const bool isPassed = parameter != parameters_.values.end();
     const std::size_t lengthWithDollar = 1 + name.size();
-    const bool isWholeValue = lengthWithDollar == value.size();
+    const bool isWholeValue = lengthWithDollar == originalSize;
     if (!isPassed && isWholeValue) return std::nullopt;
 
     const std::string replacement = isPassed ? parameter->second : "";
@@ -135,16 +136,16 @@ runtime::Rgb LayoutElement::color(const char* name, runtime::Rgb otherwise) cons
   return color;
 }
 
-std::map<std::string, std::string> LayoutElement::takeUnreadAttributes() const {
-  std::map<std::string, std::string> unread;
+std::map<std::string, std::string> LayoutElement::readAllExcept(
+    std::span<const std::string_view> names) const {
+  std::map<std::string, std::string> values;
   for (const pugi::xml_attribute attribute : node().attributes()) {
     const char* const name = attribute.name();
-    const bool wasRead = runtime::holds(readAttributes_, std::string_view(name));
-    if (wasRead) continue;
-    const auto value = find(name);  // also marks it as read
-    if (value) unread[name] = *value;
+    if (runtime::holds(names, name)) continue;
+    const auto value = find(name);
+    if (value) values[name] = *value;
   }
-  return unread;
+  return values;
 }
 
 void LayoutElement::checkAllWereRead() const {

@@ -8,6 +8,7 @@
 #include <optional>
 #include <pugixml.hpp>
 #include <set>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -27,7 +28,8 @@ struct LayoutFile {
   [[noreturn]] void fail(std::ptrdiff_t offset, const std::string& message) const;
 };
 
-// An XML element of a layout. Attributes that it lacks are taken from its style.
+// An XML element of a layout. Attributes that it lacks are taken from its style. To find misspelled ones, it
+// notes the names of those that were read.
 class LayoutElement {
  public:
   // The attributes of a `use` element, by name. They replace each $name in the symbol that it uses.
@@ -71,8 +73,8 @@ class LayoutElement {
 
   // Makes `checkAllWereRead` accept an attribute that is handled elsewhere.
   void markRead(const char* name) const { find(name); }
-  // Returns the attributes that weren't read yet, and marks them as read.
-  std::map<std::string, std::string> takeUnreadAttributes() const;
+  // Reads all attributes of the element itself, except those with these names.
+  std::map<std::string, std::string> readAllExcept(std::span<const std::string_view> names) const;
   // Fails if the element or its styles have an attribute that nothing has read, such as a misspelled one.
   void checkAllWereRead() const;
 

@@ -20,6 +20,10 @@ using runtime::Rectangle;
 using runtime::TexturePtr;
 using ObjectPtr = std::shared_ptr<runtime::DisplayObject>;
 
+// The attributes that all elements can have
+static constexpr std::string_view commonAttributes[]{
+    "style", "name", "columns", "step", "at", "scale", "rotation", "alpha", "visible", "touchable", "click"};
+
 // Creates the objects that the elements of a layout describe.
 class LayoutBuilder {
  public:
@@ -111,34 +115,27 @@ class LayoutBuilder {
   // Adds the element's object. `shift` is added to the position in the layout.
   void addChild(Symbol& symbol, const LayoutElement& element, const std::string& name, Point shift) {
     if (!name.empty() && symbol.childByName(name)) element.fail("there is a second child '" + name + "'");
-    // These attributes are read before `make`, which may pass all unread ones on to another symbol.
-    const Point place = element.point("at", {}) + shift;
-    const Point scale = element.point("scale", {1, 1});
-    const double degrees = element.number("rotation", 0);
-    const double alpha = element.number("alpha", 1);
-    const bool visible = element.flag("visible", true);
-    const bool isText = element.kind() == "text";
-    const bool touchable = element.flag("touchable", !isText);  // by default, texts let the pointer through
-    const std::string clickSound = element.text("click");
-
     const ObjectPtr child = make(element);
-    element.checkAllWereRead();
     child->name = name;
-    child->setPosition(place);
+    child->setPosition(element.point("at", {}) + shift);
+    const Point scale = element.point("scale", {1, 1});
     child->scaleX *= scale.x;  // `make` has already scaled a picture to its size
     child->scaleY *= scale.y;
-    child->rotation = degrees * std::numbers::pi / 180;
-    child->alpha = alpha;
-    child->visible = visible;
-    child->touchable = touchable;
+    child->rotation = element.number("rotation", 0) * std::numbers::pi / 180;
+    child->alpha = element.number("alpha", 1);
+    child->visible = element.flag("visible", true);
+    const bool isText = element.kind() == "text";
+    child->touchable = element.flag("touchable", !isText);  // by default, texts let the pointer through
 
+    const std::string clickSound = element.text("click");
     auto* group = dynamic_cast<Symbol*>(child.get());
     if (group) {
-      group->touchableChildren = touchable;
+      group->touchableChildren = child->touchable;
       group->clickSound = clickSound;
     } else if (!clickSound.empty()) {
       element.fail("only a symbol has a sound for clicks");
     }
+    element.checkAllWereRead();
     symbol.addChild(child);
   }
 
@@ -159,7 +156,7 @@ class LayoutBuilder {
   }
 
   // A panel is a picture that can be stretched without distorting its corners.
-  ObjectPtr makePanel(const LayoutElement& element) {
+  std::shared_ptr<Panel> makePanel(const LayoutElement& element) {
     const TexturePtr texture = pictureOf(element);
     const Point border = element.point("border", {});
     const Point size = element.point("size", {texture->width(), texture->height()});
@@ -215,32 +212,22 @@ class LayoutBuilder {
   // A button can have a background (its `picture`), content and a caption, from bottom to top.
   ObjectPtr makeButton(const LayoutElement& element) {
     const auto button = std::make_shared<Button>(gui_);
-    // All attributes are read before `addContent`, which may pass the unread ones on to another symbol.
     button->fingerReach = element.number("reach", 0);
-    Point size = element.point("size", {});
-    const std::string captionStyle = element.text("caption");  // the name of a text style
-    const std::string captionText = translatedText(element);
-    const Panel* background = nullptr;
+    std::shared_ptr<Panel> background;
     if (element.find("picture")) {
-      const TexturePtr texture = pictureOf(element);
-      if (size == Point{}) size = {texture->width(), texture->height()};
-      const Point border = element.point("border", {});
-      background = &button->make<Panel>(texture, border, size);
+      background = makePanel(element);
+      button->addChild(background);
     }
-
     const int numChildrenBefore = button->numChildren();
     const Rectangle contentBounds = addContent(*button, element);
     const bool hasContent = button->numChildren() > numChildrenBefore;
+
+    const Point size = background ? background->size() : element.point("size", {});
     const bool isAsLargeAsContent = size == Point{};
     button->bounds_ = isAsLargeAsContent ? contentBounds : Rectangle{0, 0, size.x, size.y};
 
-    const bool hasText = !captionText.empty();
-    if (captionStyle.empty()) {
-      if (hasText) element.fail("its style has no caption");
-    } else if (hasText || !hasContent) {  // without content, the text may also be set later
-      const double margin = background ? background->border().x : 0;
-      addCaption(*button, element, captionStyle, captionText, margin);
-    }
+    const double margin = background ? background->border().x : 0;
+    addCaption(*button, element, hasContent, margin);
     return button;
   }
 
@@ -248,20 +235,27 @@ class LayoutBuilder {
   Rectangle addContent(Button& button, const LayoutElement& element) {
     const auto symbol = element.find("symbol");
     if (symbol) {
-      buildWithParameters(button, element, *symbol);
+      static constexpr std::string_view ownAttributes[]{"symbol",  "reach", "picture", "border", "size",
+                                                        "caption", "text",  "ru",      "en"};
+      buildWithParameters(button, *symbol, element, ownAttributes);
       return button.bounds_;
     }
     addChildren(button, element);
     return boundsOfChildren(button);
   }
 
-  // Adds the caption as if the layout contained <text style="..."/>. There is a margin on its left and right.
-  void addCaption(Button& button, const LayoutElement& element, const std::string& style,
-                  const std::string& text, double margin) {
-    pugi::xml_document document;
-    pugi::xml_node node = document.append_child("text");
-    node.append_attribute("style") = style.c_str();
-    const LayoutElement caption(theme(), element.file(), node, element.parameters());
+  // Adds the button's caption, with a margin on its left and right. Its `caption` is the style of this text.
+  void addCaption(Button& button, const LayoutElement& element, bool hasContent, double margin) {
+    const std::string style = element.text("caption");
+    const std::string text = translatedText(element);
+    if (style.empty() && !text.empty()) element.fail("its style has no caption");
+    // The text of a button without content may also be set later.
+    const bool hasCaption = !style.empty() && (!text.empty() || !hasContent);
+    if (!hasCaption) return;
+
+    const pugi::xml_node styleNode = theme().root().find_child_by_attribute("text", "name", style.c_str());
+    if (!styleNode) element.fail("there is no style '" + style + "' for a text");
+    const LayoutElement caption(theme(), theme(), styleNode, element.parameters());
     const Point size{button.bounds_.width - 2 * margin, button.bounds_.height};
     const std::shared_ptr<TextField> field = makeTextField(caption, text, size);
     field->x = margin;
@@ -271,7 +265,8 @@ class LayoutBuilder {
   // Creates a symbol from the layout that the element names.
   ObjectPtr makeUse(const LayoutElement& element) {
     const auto symbol = std::make_shared<Symbol>(gui_);
-    buildWithParameters(*symbol, element, element.text("symbol"));
+    static constexpr std::string_view ownAttributes[]{"symbol"};
+    buildWithParameters(*symbol, element.text("symbol"), element, ownAttributes);
     return symbol;
   }
 
@@ -294,8 +289,12 @@ class LayoutBuilder {
   }
 
   // Builds a layout in which the element's attributes replace $names: room="cave" is the value of $room.
-  void buildWithParameters(Symbol& symbol, const LayoutElement& element, const std::string& layout) {
-    const LayoutElement::Parameters parameters{element.takeUnreadAttributes()};
+  // Those that the element needs for itself aren't passed on.
+  void buildWithParameters(Symbol& symbol, const std::string& layout, const LayoutElement& element,
+                           std::span<const std::string_view> ownAttributes) {
+    std::vector<std::string_view> notPassedOn(ownAttributes.begin(), ownAttributes.end());
+    notPassedOn.insert(notPassedOn.end(), std::begin(commonAttributes), std::end(commonAttributes));
+    const LayoutElement::Parameters parameters{element.readAllExcept(notPassedOn)};
     constexpr int deepest = 20;
     ++depth_;
     if (depth_ > deepest) element.fail("its symbols hold each other");

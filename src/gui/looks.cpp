@@ -1,5 +1,7 @@
 #include "gui/looks.h"
 
+#include <cmath>
+
 #include "core/color_matrix.h"
 #include "core/numbers.h"
 #include "gui/gui.h"
@@ -15,7 +17,7 @@ static std::shared_ptr<runtime::Filter> makeDisabledFilter() {
   core::ColorMatrix matrix;
   matrix.adjustSaturation(0);  // makes all colours grey
   matrix.adjustContrast(-0.3);
-  matrix.adjustBrightness(0.7);  // of 255, so this is hardly visible
+  matrix.adjustBrightness(0.7);  // of 255
   return filterOf(matrix);
 }
 
@@ -57,8 +59,9 @@ void PulseTextColor(Gui& gui, TextField& text, runtime::Rgb start, runtime::Rgb 
   }
 }
 
-std::string CardLevelCaption(const core::Language& language, int level) {
-  return language.tr("ур. %1", "Lvl. %1", {level + 1});
+void SetAlpha(runtime::DisplayObject& object, double alpha, double threshold) {
+  const double change = std::abs(alpha - object.alpha);
+  if (change >= threshold) object.alpha = alpha;
 }
 
 }  // namespace gui

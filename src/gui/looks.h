@@ -1,10 +1,9 @@
-// How controls and texts show their state.
+// Colours, filters and opacity, by which controls and texts show their state.
 #pragma once
 
 #include <memory>
 #include <string>
 
-#include "core/language.h"
 #include "runtime/filter.h"
 
 namespace runtime {
@@ -20,7 +19,7 @@ class TextField;
 struct Looks {
   Looks();
   const std::shared_ptr<runtime::Filter> disabled;
-  // Removes all colour, to show that something isn't owned yet or isn't available.
+  // Removes 100% of the saturation, to show that something isn't owned yet or isn't available.
   const std::shared_ptr<runtime::Filter> filter_desat100;
 };
 
@@ -35,7 +34,7 @@ void SetDialogAvailabilityDisplayState(const Looks& looks, runtime::DisplayObjec
 void PulseTextColor(Gui& gui, TextField& text, runtime::Rgb start, runtime::Rgb target, double seconds,
                     const std::string& id = "");
 
-// Levels are stored from 0, but shown from 1.
-std::string CardLevelCaption(const core::Language& language, int level);
+// Leaves the object unchanged if the difference is below the threshold.
+void SetAlpha(runtime::DisplayObject& object, double alpha, double threshold = 1 / 256.);
 
 }  // namespace gui

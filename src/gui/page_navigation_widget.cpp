@@ -65,7 +65,6 @@ std::vector<double> PageNavigationWidget::GenerateUniformUnknownPages(int pageSi
 std::shared_ptr<PageNavigationWidget> PageNavigationWidget::createFor(Symbol& view, std::size_t pageSize,
                                                                       std::size_t items, Direction direction,
                                                                       ShowPage show) {
-  // One value per page, such as {0, 0.5, 1}. Only their number matters here, since `show` gets an index.
   const std::vector<double> pages =
       GenerateUniformUnknownPages(static_cast<int>(pageSize), static_cast<int>(items));
   const auto activated = [show = std::move(show)](double /*value*/, int index) {
@@ -81,7 +80,7 @@ void PageNavigationWidget::replaceIn(Symbol& view, std::size_t pageSize, std::si
   static constexpr char name[] = "wg_pages";
   const auto navigation = createFor(view, pageSize, items, direction, show);
   const auto* former = view.find<PageNavigationWidget>(name);  // null when the view is first filled
-  navigation->showSamePageAs(former);
+  navigation->open(former ? former->pageOnStage() : 0);
   view.replaceChild(navigation, name);
 }
 
@@ -114,20 +113,13 @@ const Button& PageNavigationWidget::nearestMark(double position) const {
   return *nearest;
 }
 
-// Called when a mark is clicked, and to show a page for the first time or again.
-void PageNavigationWidget::open(int index) {
-  hilightActiveButton(index);
-  activated_(pages_[index], index);
-}
+int PageNavigationWidget::pageOnStage() const { return stage() ? active_ : 0; }
 
-void PageNavigationWidget::showSamePageAs(const PageNavigationWidget* former) {
-  int page = 0;
-  const bool wasShown = former && former->stage();
-  if (wasShown) {
-    const int lastPage = static_cast<int>(pages_.size()) - 1;
-    page = std::min(former->active_, lastPage);  // there may be fewer pages now
-  }
-  open(page);
+void PageNavigationWidget::open(int index) {
+  const int lastPage = static_cast<int>(pages_.size()) - 1;
+  const int page = std::min(index, lastPage);
+  hilightActiveButton(page);
+  activated_(pages_[page], page);
 }
 
 void PageNavigationWidget::hilightActiveButton(int index) {

@@ -1,4 +1,4 @@
-// Marks along a line, one for each page of a list.
+// Marks along a line, one for each page of a list. A click on a mark opens its page.
 #pragma once
 
 #include <functional>
@@ -14,8 +14,9 @@ class PageNavigationWidget : public runtime::Container {
   using PageCallback = std::function<void(double value, int index)>;
   using ShowPage = std::function<void(std::size_t page)>;
 
-  // Creates one mark for each value in `pages`, in ascending order; `mark` is the layout of a button. The
-  // values are only passed to `activated`. The owner has to add the widget to the parent of `barLine`.
+  // Creates one mark for each value in `pages`, in ascending order. Values say what a page means to the
+  // owner, such as its position in the list; they are only passed to `activated`. `mark` is the layout of a
+  // button. The owner has to add the widget to the parent of `barLine`.
   PageNavigationWidget(Gui& gui, const DisplayObject& barLine, const std::string& mark,
                        std::vector<double> pages, Direction direction, PageCallback activated);
 
@@ -28,13 +29,12 @@ class PageNavigationWidget : public runtime::Container {
   static std::shared_ptr<PageNavigationWidget> createFor(Symbol& view, std::size_t pageSize,
                                                          std::size_t items, Direction direction,
                                                          ShowPage show);
-  // Adds these marks to the view, in place of earlier ones, and shows a page by calling `show`: the current
-  // one, or the first one if the earlier marks weren't on the stage.
+  // Adds these marks to the view, in place of earlier ones, and opens the page that these have shown.
   static void replaceIn(Symbol& view, std::size_t pageSize, std::size_t items, Direction direction,
                         const ShowPage& show);
-  // Shows the page that `former` showed, or the first page if `former` is null or not on the stage.
-  void showSamePageAs(const PageNavigationWidget* former);
-  void showPageAgain() { showSamePageAs(this); }  // after its content has changed
+
+  int pageOnStage() const;  // the open page; the first one if the marks aren't on the stage
+  void open(int index);     // calls `activated`, even if the page is open; the last page if there are fewer
 
   // These highlight a mark without calling `activated`.
   void hilightActiveButton(int index);
@@ -43,7 +43,6 @@ class PageNavigationWidget : public runtime::Container {
   DisplayObject* hit(runtime::Point point) override;  // on a phone, a tap on the line hits the nearest mark
 
  private:
-  void open(int index);
   double markPosition(int index) const;
   const Button& nearestMark(double position) const;
 
@@ -52,7 +51,7 @@ class PageNavigationWidget : public runtime::Container {
   const std::vector<double> pages_;
   const PageCallback activated_;
   std::vector<Button*> marks_;
-  int active_ = -1;
+  int active_ = -1;  // index of the open page
 };
 
 }  // namespace gui

@@ -17,20 +17,23 @@ runtime::TexturePtr PictureCache::get(const std::string& name) {
 // Looks for the picture's file in the folders of assets/. Returns null if there is none.
 runtime::TexturePtr PictureCache::load(const std::string& name) const {
   if (name.empty()) return nullptr;
-  for (const std::string& path : {"assets/gui/" + name + ".png", "assets/gui/" + name + ".jpg"}) {
-    const std::filesystem::path file = application_.files.path(path);
+  constexpr struct {
+    const char *folder, *extension;
+    double pixelsPerUnit;  // pictures of layouts have twice the resolution
+  } places[]{{"assets/gui/", ".png", 2},
+             {"assets/gui/", ".jpg", 2},
+             {"assets/cards/", ".png", 1},
+             {"assets/ui/", ".png", 1}};
+  for (const auto& [folder, extension, pixelsPerUnit] : places) {
+    const std::filesystem::path file = application_.files.path(folder + name + extension);
     if (!exists(file)) continue;
+
     const runtime::PicturePtr picture = runtime::Picture::load(file);
-    constexpr double pixelsPerUnit = 2;            // these files have twice the layouts' resolution
-    const bool isSmall = picture->width() <= 512;  // such as icons, which mipmaps keep clear when they shrink
-    return std::make_shared<runtime::Texture>(picture, pixelsPerUnit, /*mipmaps=*/isSmall);
-  }
-  // Pictures of cards, icons and avatars get mipmaps, since they are often shown much smaller than they are.
-  for (const std::string& path : {"assets/cards/" + name + ".png", "assets/ui/" + name + ".png"}) {
-    const std::filesystem::path file = application_.files.path(path);
-    if (!exists(file)) continue;
-    const runtime::PicturePtr picture = runtime::Picture::load(file);
-    return std::make_shared<runtime::Texture>(picture, /*scale=*/1, /*mipmaps=*/true);
+    // Mipmaps keep pictures clear that are shown smaller than they are: those of cards and avatars, and small
+    // ones of layouts, such as icons.
+    const bool isOfLayouts = pixelsPerUnit == 2;
+    const bool mipmaps = !isOfLayouts || picture->width() <= 512;
+    return std::make_shared<runtime::Texture>(picture, pixelsPerUnit, mipmaps);
   }
   return nullptr;
 }

@@ -16,7 +16,8 @@ class PictureCache {
 
   // Returns the picture of this name from assets/gui/, assets/cards/ or assets/ui/, or null if there is none.
   runtime::TexturePtr get(const std::string& name);
-  // Returns all pictures of assets/gui/ whose names begin with the prefix, sorted by name.
+  // Returns the PNG pictures of assets/gui/ whose names begin with the prefix, sorted by name. They are the
+  // frames of an animation.
   std::vector<runtime::TexturePtr> getAll(const std::string& prefix);
 
   std::vector<runtime::TexturePtr> loaded() const;

@@ -46,17 +46,11 @@ void SnapToObjectCenter(DisplayObject& object, const DisplayObject& target) {
   object.setPosition(target.position() + targetSize * 0.5);
 }
 
-runtime::Image& PlaceBitmapAsset(runtime::Container& parent, runtime::PicturePtr picture, double x,
-                                 double y) {
-  const auto texture = std::make_shared<runtime::Texture>(std::move(picture));
-  auto& image = parent.make<runtime::Image>(texture);
-  image.setPosition({x, y});
-  return image;
-}
-
 void MoveByCenter(DisplayObject& object, Point center) {
   const Point oldCenter = object.globalMatrix() * ownBounds(object).center();  // on the stage
-  object.setPosition(center - oldCenter);
+  const runtime::Container* parent = object.parent();
+  const auto toParent = [parent](Point onStage) { return parent ? parent->globalToLocal(onStage) : onStage; };
+  object.setPosition(object.position() + toParent(center) - toParent(oldCenter));
 }
 
 void MoveToStageCenter(DisplayObject& object) {
@@ -94,11 +88,6 @@ void FitIntoBoxProportionally(DisplayObject& object, double width, double height
 void ScaleProportionally(DisplayObject& object, double factor) {
   object.scaleX *= factor;
   object.scaleY *= factor;
-}
-
-void SetAlpha(DisplayObject& object, double alpha, double threshold) {
-  const double change = std::abs(alpha - object.alpha);
-  if (change >= threshold) object.alpha = alpha;
 }
 
 // Whether no number differs by more than the threshold

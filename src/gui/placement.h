@@ -1,7 +1,7 @@
 // Functions that place and resize display objects. Bounds are those of an object's own content.
 #pragma once
 
-#include "runtime/image.h"
+#include "runtime/display_object.h"
 
 namespace gui {
 
@@ -19,12 +19,7 @@ void MoveByBottom(runtime::DisplayObject& object, double y);
 // Moves the object's origin to the centre of the target, whose own origin has to be its top left corner.
 void SnapToObjectCenter(runtime::DisplayObject& object, const runtime::DisplayObject& target);
 
-// Adds a picture above all other children of the container.
-runtime::Image& PlaceBitmapAsset(runtime::Container& parent, runtime::PicturePtr picture, double x = 0,
-                                 double y = 0);
-
-// Moves the object's centre to this point of the stage. Before the call, the object has to be at (0, 0), in a
-// parent that isn't moved or scaled.
+// Moves the centre of the object's bounds to this point of the stage.
 void MoveByCenter(runtime::DisplayObject& object, runtime::Point center);
 void MoveToStageCenter(runtime::DisplayObject& object);
 
@@ -37,10 +32,9 @@ void SetScreenWidthProportionally(runtime::DisplayObject& screen, double width);
 void FitIntoBoxProportionally(runtime::DisplayObject& object, double width, double height);
 void ScaleProportionally(runtime::DisplayObject& object, double factor);  // multiplies its scale
 
-// These leave the object unchanged if the difference is below the threshold. The matrix may rotate and scale,
-// but not skew.
-void SetAlpha(runtime::DisplayObject& object, double alpha, double threshold = 1 / 256.);
+// Places, rotates and scales the object. The matrix mustn't skew it. Leaves the object unchanged and returns
+// false if no number of the matrix differs by more than the threshold.
 bool SetTransformMatrix(runtime::DisplayObject& object, const runtime::Matrix& matrix,
-                        double threshold = 0.001);  // returns true if the object was changed
+                        double threshold = 0.001);
 
 }  // namespace gui

@@ -43,37 +43,37 @@ static runtime::TexturePtr drawStreak(double length) {
 }
 
 // Returns how many streaks a wheel has. Their number grows more slowly than the wheel.
-static int numStreaks(double innerRadius) {
+static int streaks_num(double innerRadius) {
   const double circumference = 2 * pi * innerRadius;
-  const double numStreaks = std::pow(circumference / 5, 0.4);
-  return std::max(8, static_cast<int>(numStreaks));
+  const double number = std::pow(circumference / 5, 0.4);
+  return std::max(8, static_cast<int>(number));
 }
 
 ProgressWheelWidget::ProgressWheelWidget(const runtime::Application& application, double radius,
                                          double innerRadius)
     : clock_(*application.clock),
-      radius(radius),
-      inner_radius(innerRadius),
-      streaks_num(numStreaks(innerRadius)),
-      speed(std::clamp(50 / radius, 1.5, 2.5)),  // larger wheels turn more slowly
+      radius_(radius),
+      innerRadius_(innerRadius),
+      numStreaks_(streaks_num(innerRadius)),
+      speed_(std::clamp(50 / radius, 1.5, 2.5)),  // larger wheels turn more slowly
       streak_(drawStreak(radius - innerRadius)) {
   touchable = false;
 }
 
 std::optional<runtime::Rectangle> ProgressWheelWidget::contentBounds(const runtime::Matrix& toSpace) const {
-  return toSpace.boundsOf({-radius, -radius, 2 * radius, 2 * radius});
+  return toSpace.boundsOf({-radius_, -radius_, 2 * radius_, 2 * radius_});
 }
 
 // Draws the streaks like the spokes of a wheel.
 void ProgressWheelWidget::draw(runtime::Canvas& canvas) const {
-  const double turned = speed * clock_.milliseconds() / 1000;  // radians
-  for (int i = 0; i < streaks_num; ++i) {
-    const double share = static_cast<double>(i) / streaks_num;  // of the circle, 0 to 1
+  const double turned = speed_ * clock_.milliseconds() / 1000;  // radians
+  for (int i = 0; i < numStreaks_; ++i) {
+    const double share = static_cast<double>(i) / numStreaks_;  // of the circle, 0 to 1
     const double angle = 2 * pi * share + turned;
     const double cos = std::cos(angle), sin = std::sin(angle);
     const runtime::Matrix rotation{cos, sin, -sin, cos, 0, 0};
     // Moves the streak from the centre to the right, so that it begins at the inner radius.
-    const runtime::Matrix shiftFromCenter{.tx = inner_radius - softEdge, .ty = -streak_->height() / 2};
+    const runtime::Matrix shiftFromCenter{.tx = innerRadius_ - softEdge, .ty = -streak_->height() / 2};
 
     // Each streak darkens and then starts again from the brightest colour, once for each radian of the turn.
     const double darkness = std::fmod(share + turned, 1);

@@ -17,9 +17,9 @@ class ProgressWheelWidget : public runtime::DisplayObject {
 
  private:
   const runtime::Clock& clock_;
-  const double radius, inner_radius;
-  const int streaks_num;
-  const double speed;  // radians a second
+  const double radius_, innerRadius_;
+  const int numStreaks_;
+  const double speed_;  // radians a second
   const runtime::TexturePtr streak_;
 };
 

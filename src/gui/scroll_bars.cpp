@@ -4,8 +4,7 @@
 
 namespace gui {
 
-// In units of the content
-static constexpr double barThickness = 4, shortestBar = 100, shortestBarBeyondEnd = 10;
+static constexpr double barThickness = 4, shortestBar = 100, shortestBarBeyondEnd = 10;  // in content units
 static constexpr double barMargin = 2;  // in units of the container
 
 static std::shared_ptr<runtime::Shape> makeInvisibleBar() {
@@ -15,10 +14,14 @@ static std::shared_ptr<runtime::Shape> makeInvisibleBar() {
   return bar;
 }
 
-// Returns how far a bar is moved. `freeLength` is the part of the viewport that the bar doesn't take up.
-static double scrolled(double freeLength, double position) {
-  const double scrolledShare = std::clamp(position, 0.0, 1.0);  // it stays in the viewport
-  return freeLength * scrolledShare;
+// Returns a bar's length in units of the content. If a third of the content is visible, the bar takes up a
+// third of the viewport. It gets shorter while the content is beyond an end.
+static double lengthOfBar(const ScrollBars::Extent& extent) {
+  const double shareOfViewport = extent.visibleSize * extent.visibleSize / extent.contentSize;
+  const double length = std::max(shortestBar, shareOfViewport);
+  const double beyondEnd = std::max(-extent.position, extent.position - 1);  // above 0 if it is beyond one
+  if (beyondEnd <= 0) return length;
+  return std::max(shortestBarBeyondEnd, length - extent.visibleSize * beyondEnd);
 }
 
 ScrollBars::ScrollBars(runtime::Application& application, const runtime::Container& content,
@@ -41,39 +44,34 @@ void ScrollBars::update(const runtime::Rectangle& viewport, const std::optional<
     if (!isInContainer) container_.addChild(bar);  // it is new, or the container's owner has removed it
   }
 
-  vertical_->visible = vertical.has_value();
-  if (vertical) {
-    const double length = lengthOf(*vertical);
-    drawInContentUnits(*vertical_, /*width=*/barThickness, /*height=*/length);
-    vertical_->x = viewport.right() - barThickness * vertical_->scaleX - barMargin;
-    vertical_->y = viewport.y + scrolled(viewport.height - length * vertical_->scaleY, vertical->position);
-  }
-  horizontal_->visible = horizontal.has_value();
-  if (horizontal) {
-    const double length = lengthOf(*horizontal);
-    drawInContentUnits(*horizontal_, /*width=*/length, /*height=*/barThickness);
-    horizontal_->x =
-        viewport.x + scrolled(viewport.width - length * horizontal_->scaleX, horizontal->position);
-    horizontal_->y = viewport.bottom() - barThickness * horizontal_->scaleY - barMargin;
-  }
+  updateBar(*vertical_, /*along=*/verticalAxis, /*across=*/horizontalAxis, viewport, vertical);
+  updateBar(*horizontal_, /*along=*/horizontalAxis, /*across=*/verticalAxis, viewport, horizontal);
 }
 
-// If a third of the content is visible, the bar takes up a third of the viewport. It gets shorter while the
-// content is beyond an end.
-double ScrollBars::lengthOf(const Extent& extent) {
-  const double shareOfViewport = extent.visibleSize * extent.visibleSize / extent.contentSize;
-  const double length = std::max(shortestBar, shareOfViewport);
-  const double beyondEnd = std::max(-extent.position, extent.position - 1);  // above 0 if it is beyond one
-  if (beyondEnd <= 0) return length;
-  return std::max(shortestBarBeyondEnd, length - extent.visibleSize * beyondEnd);
-}
+// Draws and places the bar that shows the position along one axis. It is at the viewport's edge on the other
+// one.
+void ScrollBars::updateBar(runtime::Shape& bar, const ScrollAxis& along, const ScrollAxis& across,
+                           const runtime::Rectangle& viewport, const std::optional<Extent>& extent) const {
+  bar.visible = extent.has_value();
+  if (!extent) return;
 
-void ScrollBars::drawInContentUnits(runtime::Shape& bar, double width, double height) const {
+  runtime::Point size;  // in units of the content
+  along.coordinate(size) = lengthOfBar(*extent);
+  across.coordinate(size) = barThickness;
   bar.clear();
-  bar.rectangle({0, 0, width, height}, /*color=*/0xCCCCCC, /*alpha=*/0.5, /*cornerRadius=*/1);
+  bar.rectangle({0, 0, size.x, size.y}, /*color=*/0xCCCCCC, /*alpha=*/0.5, /*cornerRadius=*/1);
+  bar.color = content_.color;
   bar.scaleX = content_.scaleX;
   bar.scaleY = content_.scaleY;
-  bar.color = content_.color;
+
+  const runtime::Point sizeInContainer{size.x * bar.scaleX, size.y * bar.scaleY};
+  const double freeLength = along.size(viewport) - along.coordinate(sizeInContainer);
+  const double scrolledShare = std::clamp(extent->position, 0.0, 1.0);  // the bar stays in the viewport
+  const double edge = across.start(viewport) + across.size(viewport);
+  runtime::Point place;
+  along.coordinate(place) = along.start(viewport) + freeLength * scrolledShare;
+  across.coordinate(place) = edge - across.coordinate(sizeInContainer) - barMargin;
+  bar.setPosition(place);
 }
 
 void ScrollBars::showScrollBars() {

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 
+#include "gui/scrolled_content.h"
 #include "runtime/application.h"
 #include "runtime/shape.h"
 
@@ -32,9 +33,9 @@ class ScrollBars {
   void hideScrollBars();  // they stay for a moment, and then fade out
 
  private:
+  void updateBar(runtime::Shape& bar, const ScrollAxis& along, const ScrollAxis& across,
+                 const runtime::Rectangle& viewport, const std::optional<Extent>& extent) const;
   void startFading();
-  void drawInContentUnits(runtime::Shape& bar, double width, double height) const;
-  static double lengthOf(const Extent& extent);
 
   runtime::Application& application_;
   const runtime::Container& content_;

@@ -12,12 +12,6 @@ static Rectangle toWholeUnits(const Rectangle& box) {
   return {std::trunc(box.x), std::trunc(box.y), std::trunc(box.width), std::trunc(box.height)};
 }
 
-// Gives the box at least this size, in whole units.
-static void enlargeTo(double width, double height, Rectangle& box) {
-  box.width = std::max(box.width, std::trunc(width));
-  box.height = std::max(box.height, std::trunc(height));
-}
-
 ScrolledContent::ScrolledContent(runtime::Container& content, runtime::Container& container, double scale)
     : content_(std::static_pointer_cast<runtime::Container>(content.shared_from_this())),
       container_(std::static_pointer_cast<runtime::Container>(container.shared_from_this())),
@@ -45,9 +39,15 @@ void ScrolledContent::setArea(const std::optional<Rectangle>& area) {
   givenArea_ = area;
   if (!givenArea_) return;
   givenArea_ = toWholeUnits(*area);
-  // Short content gets the viewport's size, converted to the content's units, so that it can't be scrolled.
+  enlargeAreaToViewport();
+}
+
+// Gives the area at least the viewport's size, converted to the content's units, so that short content can't
+// be scrolled.
+void ScrolledContent::enlargeAreaToViewport() {
   const Rectangle viewport = this->viewport();
-  enlargeTo(viewport.width / scale_, viewport.height / scale_, *givenArea_);
+  givenArea_->width = std::max(givenArea_->width, std::trunc(viewport.width / scale_));
+  givenArea_->height = std::max(givenArea_->height, std::trunc(viewport.height / scale_));
 }
 
 Rectangle ScrolledContent::viewport() const {
@@ -59,8 +59,7 @@ bool ScrolledContent::setViewport(const std::optional<Rectangle>& viewport) {
   const std::optional<Rectangle> oldViewport = viewport_;
   viewport_ = viewport;
   const Rectangle newViewport = this->viewport();
-  // Not converted to the content's units as in `setArea`, since all lists have a scale of 1 anyway.
-  if (givenArea_) enlargeTo(newViewport.width, newViewport.height, *givenArea_);
+  if (givenArea_) enlargeAreaToViewport();
   const bool isFirstViewport = visiblePart().empty();
   const bool hasChanged = oldViewport != newViewport;
   if (!isFirstViewport && !hasChanged) return false;

@@ -70,6 +70,7 @@ class ScrolledContent {
   bool isBeyondEnd(const ScrollAxis& axis) const;
 
  private:
+  void enlargeAreaToViewport();
   runtime::Point sizeInContent(const Rectangle& areaOfContainer) const;
   void setVisiblePart(const Rectangle& part);
 

@@ -18,14 +18,16 @@ struct SoundOptions {
   double delay = 0;                                      // seconds to skip at its start
   bool loop = false;
   std::function<void()> finish_callback = {};
-  bool enforce_volume = false;  // plays even if the player has switched effects off
+  // Plays the effect even if the player has switched effects off. If a volume is changed while it plays, the
+  // master volume applies to it, too.
+  bool enforce_volume = false;
 };
 
 // A sound that is being played. Callers pass it to SoundManager to change or stop the sound.
 struct ActiveSound {
   enum Kind { effect, music };
   const runtime::SoundPtr sound;
-  const runtime::SoundChannelPtr channel;
+  const runtime::SoundChannelPtr output;
   const Kind kind;
   double volume;  // not yet multiplied by the master volume
   std::function<void()> finish_callback;
@@ -42,7 +44,7 @@ class SoundManager {
   // be played as an effect and as music at the same time.
   Channel Play(const runtime::SoundPtr& sound, const SoundOptions& options = {});
   Channel Play(const std::string& name, const SoundOptions& options = {}) {
-    return Play(find(name), options);
+    return Play(FindSound(name), options);
   }
   Channel PlayMusic(const runtime::SoundPtr& sound, double volume = 1, int repeatCount = endless,
                     std::function<void()> finishCallback = {});
@@ -57,8 +59,8 @@ class SoundManager {
 
   double master_sound_volume() const { return masterVolumes_[ActiveSound::effect]; }
   double master_music_volume() const { return masterVolumes_[ActiveSound::music]; }
-  void set_master_sound_volume(double volume) { setMasterVolume(ActiveSound::effect, volume); }
-  void set_master_music_volume(double volume) { setMasterVolume(ActiveSound::music, volume); }
+  void SetMasterSoundVolume(double volume) { SetMasterVolume(ActiveSound::effect, volume); }
+  void SetMasterMusicVolume(double volume) { SetMasterVolume(ActiveSound::music, volume); }
 
   // These apply to everything that the program plays, including the battle.
   void MuteAll() { application_.mixer.setLevel(0); }
@@ -67,13 +69,13 @@ class SoundManager {
  private:
   // Sounds are in assets/gui/sounds/. Frequent ones have several versions, such as "gui_click" and
   // "gui_click.1", which are played in turn.
-  runtime::SoundPtr find(const std::string& name);
-  void loadVersions(const std::string& name, std::vector<runtime::SoundPtr>& sounds) const;
-  Channel start(const runtime::SoundPtr& sound, ActiveSound::Kind kind, const SoundOptions& options,
+  runtime::SoundPtr FindSound(const std::string& name);
+  void LoadVersions(const std::string& name, std::vector<runtime::SoundPtr>& sounds) const;
+  Channel Start(const runtime::SoundPtr& sound, ActiveSound::Kind kind, const SoundOptions& options,
                 int repeats);
-  bool isActive(const Channel& channel) const;
-  void handleEnd(const ActiveSound& active);
-  void setMasterVolume(ActiveSound::Kind kind, double volume);
+  bool IsActive(const Channel& channel) const;
+  void HandleEnd(const ActiveSound& active);
+  void SetMasterVolume(ActiveSound::Kind kind, double volume);
 
   runtime::Application& application_;
   double masterVolumes_[2] = {1, 1};  // by ActiveSound::Kind

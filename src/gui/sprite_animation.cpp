@@ -45,19 +45,13 @@ void SpriteAnimation::update(double centerX, double centerY, const std::optional
   const runtime::Rectangle wholeFrame{centerX - size.x / 2, centerY - size.y / 2, size.x, size.y};
   // The pictures only contain the visible part of each frame, without its empty edges.
   const runtime::Rectangle visiblePart = layout_.place(frame, wholeFrame);
-  const runtime::Point corner{visiblePart.x, visiblePart.y};
-  if (position() != corner) {
-    // A new position resets the whole transform. An owner that scales or rotates it has to do so again.
-    setPosition(corner);
-    setScale(1);
-    rotation = 0;
-  }
-  if (frame != rendered_frame_) showFrame(frame);
+  setPosition({visiblePart.x, visiblePart.y});
+  if (frame != shownFrame_) showFrame(frame);
 }
 
 // Shows the part of the pictures that contains this frame.
 void SpriteAnimation::showFrame(int frame) {
-  rendered_frame_ = frame;
+  shownFrame_ = frame;
   const bool hasPictureForEachFrame = pictures_.size() > 1;
   const int pictureIndex = hasPictureForEachFrame ? frame : 0;
   const runtime::Texture& picture = *pictures_[pictureIndex];

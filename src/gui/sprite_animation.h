@@ -49,7 +49,7 @@ class SpriteAnimation : public runtime::Image {
   const core::GameClock& clock_;
   const core::FrameLayout layout_;
   const std::vector<runtime::TexturePtr> pictures_;
-  int rendered_frame_ = -1;
+  int shownFrame_ = -1;  // -1 until the first update
 };
 
 }  // namespace gui

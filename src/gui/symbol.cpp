@@ -1,6 +1,5 @@
 #include "gui/symbol.h"
 
-#include <cmath>
 #include <stdexcept>
 
 #include "gui/button.h"
@@ -41,39 +40,36 @@ static runtime::DisplayObject* findAt(std::string_view path, const runtime::Cont
 
 runtime::DisplayObject* Symbol::lookUp(std::string_view path) const { return findAt(path, *this); }
 
-void Symbol::addChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x, double y,
-                      int index) {
-  const bool isXSet = !std::isnan(x), isYSet = !std::isnan(y);  // otherwise the child keeps its coordinate
-  if (isXSet) child->x = x;
-  if (isYSet) child->y = y;
+void Symbol::addChild(std::shared_ptr<DisplayObject> child, const std::string& name, Coordinate x,
+                      Coordinate y, std::optional<int> index) {
+  child->x = x.value_or(child->x);
+  child->y = y.value_or(child->y);
   child->name = name;
-  if (index == onTop) {
-    addChild(std::move(child));
+  if (index) {
+    addChildAt(std::move(child), *index);
   } else {
-    addChildAt(std::move(child), index);
+    addChild(std::move(child));
   }
 }
 
 void Symbol::addChildUnder(std::shared_ptr<DisplayObject> child, const std::string& name,
-                           const DisplayObject& sibling, double x, double y) {
+                           const DisplayObject& sibling, Coordinate x, Coordinate y) {
   addChild(std::move(child), name, x, y, childIndex(sibling));
 }
 
-void Symbol::replaceChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x, double y,
-                          int index) {
+void Symbol::replaceChild(std::shared_ptr<DisplayObject> child, const std::string& name, Coordinate x,
+                          Coordinate y, std::optional<int> index) {
   DisplayObject* replaced = lookUp(name);
   if (replaced) {
-    // Removing a child lowers the index of all children above it by 1. No view passes the index of the
-    // replaced child itself.
-    const bool isAboveReplaced = index != onTop && childIndex(*replaced) <= index;
+    const bool isAboveReplaced = index && *index > childIndex(*replaced);
     removeChild(*replaced);
-    if (isAboveReplaced) --index;
+    if (isAboveReplaced) --*index;  // since all children above the replaced one have moved down
   }
   addChild(std::move(child), name, x, y, index);
 }
 
 void Symbol::replaceChildUnder(std::shared_ptr<DisplayObject> child, const std::string& name,
-                               const DisplayObject& sibling, double x, double y) {
+                               const DisplayObject& sibling, Coordinate x, Coordinate y) {
   replaceChild(std::move(child), name, x, y, childIndex(sibling));
 }
 

@@ -2,7 +2,8 @@
 #pragma once
 
 #include <array>
-#include <limits>
+#include <optional>
+#include <string>
 #include <string_view>
 #include <typeinfo>
 
@@ -41,20 +42,19 @@ class Symbol : public runtime::Container {
   // These functions add, replace and remove children by name. Use them only for children that are added by
   // code; children of the layout should only be hidden. Coordinates that are left out stay unchanged. Without
   // an index the child is on top.
-  static constexpr double unset = std::numeric_limits<double>::quiet_NaN();
-  static constexpr int onTop = std::numeric_limits<int>::max();
+  using Coordinate = std::optional<double>;
   using Container::addChild;
   using Container::children;
   using Container::removeChild;
   using Container::replaceChild;
-  void addChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x = unset,
-                double y = unset, int index = onTop);
+  void addChild(std::shared_ptr<DisplayObject> child, const std::string& name, Coordinate x = {},
+                Coordinate y = {}, std::optional<int> index = {});
   void addChildUnder(std::shared_ptr<DisplayObject> child, const std::string& name,
-                     const DisplayObject& sibling, double x = unset, double y = unset);
-  void replaceChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x = unset,
-                    double y = unset, int index = onTop);
+                     const DisplayObject& sibling, Coordinate x = {}, Coordinate y = {});
+  void replaceChild(std::shared_ptr<DisplayObject> child, const std::string& name, Coordinate x = {},
+                    Coordinate y = {}, std::optional<int> index = {});
   void replaceChildUnder(std::shared_ptr<DisplayObject> child, const std::string& name,
-                         const DisplayObject& sibling, double x = unset, double y = unset);
+                         const DisplayObject& sibling, Coordinate x = {}, Coordinate y = {});
   void removeChild(std::string_view name);  // does nothing if there is no such child
 
   // Plays a sound and calls the handler for each click. A new handler replaces the previous one; an empty one

@@ -67,7 +67,7 @@ bool FitTextIntoWidth(runtime::TextField& text, const std::vector<double>& heigh
   runtime::TextField::Style style = text.style();
   ASSERT(!style.wrap, "the text has more than one line");
   if (text.text().empty()) return true;
-  const double mostWidth = 0.98 * style.boxWidth;  // leaves a small margin
+  const double mostWidth = 0.98 * style.boxWidth;
   for (const double height : heights) {
     if (height > style.boxHeight) continue;
     style.size = height;

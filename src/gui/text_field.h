@@ -35,8 +35,10 @@ class TextField : public runtime::TextField {
   std::optional<double> centerLine_;
 };
 
-// Sets the first of these letter heights at which the text fits into its box on one line. If none of them
-// does, the text keeps the last height, and the function returns false.
+// For texts whose letters shouldn't have just any height, as with `Overflow::smaller`, but one of these. Sets
+// the first one at which the text fits into its box on one line, with a small margin. Heights above that of
+// the box are skipped. If no height fits, the text keeps the last one that was tried, and the function
+// returns false.
 bool FitTextIntoWidth(runtime::TextField& text, const std::vector<double>& heights);
 
 }  // namespace gui

@@ -255,8 +255,8 @@ bool Client::isInForeground() const { return !is_closing_ && application.stage.i
 void Client::setSoundOn(bool on) {
   options.sound_on = on;
   options.music_on = on;
-  gui.sounds.set_master_sound_volume(on ? 1 : 0);
-  gui.sounds.set_master_music_volume(on ? 1 : 0);
+  gui.sounds.SetMasterSoundVolume(on ? 1 : 0);
+  gui.sounds.SetMasterMusicVolume(on ? 1 : 0);
 }
 
 void Client::exit() {

@@ -137,8 +137,8 @@ void Controller::applySoundSettings() {
   const bool is_lesson_completed = client_.session->user.tutorialStagePassed(Tutorial::STAGE_FIRST_DUEL);
   if (is_lesson_completed && !options.music_on.isSet()) options.music_on = options.sound_on.get();
 
-  client_.gui.sounds.set_master_sound_volume(options.sound_on ? 1 : 0);
-  client_.gui.sounds.set_master_music_volume(options.music_on ? 1 : 0);
+  client_.gui.sounds.SetMasterSoundVolume(options.sound_on ? 1 : 0);
+  client_.gui.sounds.SetMasterMusicVolume(options.music_on ? 1 : 0);
 }
 
 // Tells the advertisement service who the player is.

@@ -212,7 +212,7 @@ void Frame::leaveScreen(Callback on_closed) {
   const auto close = [this, &top_screen, on_closed = std::move(on_closed)] {
     closeScreen(top_screen, on_closed);
   };
-  const auto leave = screen_stack_->top().leave;  // not set if there is nothing to save
+  const auto leave = screen_stack_->top().beforeClose;  // not set if there is nothing to save
   if (leave) {
     leave(close);  // calls `close` when the screen has been saved
   } else {

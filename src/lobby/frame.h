@@ -65,12 +65,12 @@ class Frame {
   // calls leaveScreen. Opening the screen that is already on top replaces its callbacks, except for those
   // that wait until it closes. The lowest screen, the kingdom, is never closed.
   void showScreen(Screen& screen, ViewCallbacks callbacks);
-  void leaveScreen(Callback on_closed = {});  // closes the top screen after its `leave` step, such as saving
+  void leaveScreen(Callback on_closed = {});  // closes the top screen after its `beforeClose` step
   void closeScreen(Screen& screen, Callback on_closed = {});  // at once, even if other screens cover it
   // Closes all screens above this one, from the top, each as its BACK button does. Their `on_closed`
   // callbacks are cancelled. A screen that can't be saved stays open, and so do those below it.
   void closeScreensAbove(Screen& screen, Callback on_closed = {});
-  // Closes all but the lowest screen, without their `leave` steps, when the session ends.
+  // Closes all but the lowest screen, without their `beforeClose` steps, when the session ends.
   void forceCloseScreens();
   // Returns one callback that calls all `on_closed` callbacks of this screen. It is for a screen that
   // replaces this one; closing this one no longer calls them.

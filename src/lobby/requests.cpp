@@ -121,7 +121,7 @@ static void showMessage(Client& client, Dialog_DefaultMsgBox& box, std::string_v
   const auto show = [=, &client, &box, title = std::string(title), msg = std::string(msg)] {
     client.frame.closeOnClick(box.btn_close, box, on_close);
     box.fillup(title, msg);
-    client.frame.showModalDialog(box, {.on_open = on_open});
+    client.frame.showModalDialog(box, {.onOpen = on_open});
   };
   client.frame.showInTurn(box, show);
 }

@@ -34,7 +34,7 @@ static void showRewardDialog(Client& client, Dialog& dialog, Callback on_close, 
     });
     if (!is_filled) return callIfSet(on_close);
     client.frame.closeOnClick(dialog.btn_close, dialog, on_close);
-    client.frame.showModalDialog(dialog, {.on_open = on_open});
+    client.frame.showModalDialog(dialog, {.onOpen = on_open});
   };
   client.frame.showInTurn(dialog, show);
 }
@@ -218,8 +218,8 @@ static void showOnBoosterScreen(Client& client, const InventoryBoosterSKU& boost
   const auto tick = [&client, &screen] { screen.lbl_info.alpha = client.tutorial.speaksAbove() ? 0 : 1; };
   const auto call_back = [on_close = std::move(on_close)] { callIfSet(on_close); };
   client.frame.showScreen(screen, {.fill = fill,
-                                   .on_tick = tick,
-                                   .on_end = [&screen] { screen.cleanup(); },
+                                   .onTick = tick,
+                                   .onEnd = [&screen] { screen.cleanup(); },
                                    .onClosed = {client.completion(call_back)}});  // not after a new login
   client.frame.announce("a booster is opened", screen.wg_cloth);
 }

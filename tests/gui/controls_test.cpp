@@ -4,6 +4,7 @@
 #include "gui/button.h"
 #include "gui/developer_console.h"
 #include "gui/display_tree.h"
+#include "gui/looks.h"
 #include "gui/page_navigation_widget.h"
 #include "gui/placement.h"
 #include "gui/text_field.h"

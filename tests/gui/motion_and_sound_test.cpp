@@ -229,33 +229,33 @@ TEST_F(Sounds, soundsFollowTheVolumeOfTheirKind) {
   const auto effect = sounds.Play(click);
   const auto music = sounds.PlayMusic(gong, /*volume=*/0.4);
 
-  sounds.set_master_music_volume(0.5);
-  EXPECT_EQ(music->channel->volume(), 0.4 * 0.5);
-  EXPECT_EQ(effect->channel->volume(), 1) << "the volume of music shouldn't change effects";
+  sounds.SetMasterMusicVolume(0.5);
+  EXPECT_EQ(music->output->volume(), 0.4 * 0.5);
+  EXPECT_EQ(effect->output->volume(), 1) << "the volume of music shouldn't change effects";
   sounds.SetChannelVolume(music, 1);
-  EXPECT_EQ(music->channel->volume(), 1 * 0.5);
+  EXPECT_EQ(music->output->volume(), 1 * 0.5);
 }
 
 // `enforce_volume` is for effects that even players who have switched off effects should hear.
 TEST_F(Sounds, enforcedEffectsIgnoreTheMasterVolumeUntilItChanges) {
-  sounds.set_master_sound_volume(0);
+  sounds.SetMasterSoundVolume(0);
   const auto normalEffect = sounds.Play(click);
   const auto enforcedEffect = sounds.Play(click, {.enforce_volume = true});
-  EXPECT_EQ(normalEffect->channel->volume(), 0);
-  EXPECT_EQ(enforcedEffect->channel->volume(), 1);
-  sounds.set_master_music_volume(0.5);
-  EXPECT_EQ(enforcedEffect->channel->volume(), 1) << "the volume of music shouldn't change effects";
+  EXPECT_EQ(normalEffect->output->volume(), 0);
+  EXPECT_EQ(enforcedEffect->output->volume(), 1);
+  sounds.SetMasterMusicVolume(0.5);
+  EXPECT_EQ(enforcedEffect->output->volume(), 1) << "the volume of music shouldn't change effects";
 
-  sounds.set_master_sound_volume(0.5);
-  EXPECT_EQ(enforcedEffect->channel->volume(), 0.5);
+  sounds.SetMasterSoundVolume(0.5);
+  EXPECT_EQ(enforcedEffect->output->volume(), 0.5);
 }
 
 TEST_F(Sounds, resetStopsOnlyTheChosenKindOfSounds) {
   const auto effect = sounds.Play(click);
   const auto music = sounds.PlayMusic(gong);
   sounds.Reset(/*sound=*/false, /*music=*/true);
-  EXPECT_FALSE(music->channel->playing());
-  EXPECT_TRUE(effect->channel->playing());
+  EXPECT_FALSE(music->output->playing());
+  EXPECT_TRUE(effect->output->playing());
 }
 
 // There are three recordings of the click, which are played in turn.

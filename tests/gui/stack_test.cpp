@@ -55,8 +55,8 @@ struct Stack : GuiFixture {
 // Each transition calls `on_tick` of the dialog that appears or returns, here once because it takes no time.
 TEST_F(Stack, TransitionsWithoutADurationEndImmediately) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, /*duration=*/0, dialogLayer);
-  stack.show(*firstDialog, {.on_open = record("first-open"), .on_tick = record("first-tick")});
-  stack.show(*secondDialog, {.on_open = record("second-open"), .on_tick = record("second-tick")});
+  stack.show(*firstDialog, {.onOpen = record("first-open"), .onTick = record("first-tick")});
+  stack.show(*secondDialog, {.onOpen = record("second-open"), .onTick = record("second-tick")});
   EXPECT_EQ(calls, "first-tick first-open second-tick second-open ");
   EXPECT_THAT(stack.objectsStack(), ElementsAre(firstDialog.get(), secondDialog.get()));
   EXPECT_FALSE(gui.displayList.has(*firstDialog)) << "a covered dialog isn't displayed";
@@ -65,7 +65,7 @@ TEST_F(Stack, TransitionsWithoutADurationEndImmediately) {
 
 TEST_F(Stack, ReturningDialogCanBeHiddenAtOnce) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, /*duration=*/0, dialogLayer);
-  stack.show(*firstDialog, {.on_tick = record("first-visible")});
+  stack.show(*firstDialog, {.onTick = record("first-visible")});
   stack.show(*secondDialog, {});
 
   calls.clear();
@@ -88,7 +88,7 @@ TEST_F(Stack, TapsAreIgnoredRightAfterASuddenChange) {
   // The dialog is in the middle of the stage, and the screen in its top left corner.
   const runtime::Point onDialog{400, 210}, onScreen{200, 10};
 
-  stack.show(*firstDialog, {.on_open = record("open")});
+  stack.show(*firstDialog, {.onOpen = record("open")});
   tapAndWait(onDialog, 400ms);  // ignored
   tapAndWait(onDialog, 400ms);
   EXPECT_EQ(calls, "open dialog ") << "only the second tap should count";
@@ -249,7 +249,7 @@ TEST_F(Stack, AppearingDialogsFadeInAndShrinkToTheirSize) {
 
 TEST_F(Stack, DialogCanBeUsedWhenItHasFullyAppeared) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer, tintLayer);
-  stack.show(*firstDialog, {.on_open = record("shown")});
+  stack.show(*firstDialog, {.onOpen = record("shown")});
   stack.waitInterstateFinish(record("transition-ended"));
   EXPECT_FALSE(firstDialog->touchableChildren) << "its controls shouldn't react yet";
   EXPECT_EQ(stack.objectOnTop(), firstDialog.get()) << "it will be on top";
@@ -362,7 +362,7 @@ struct DialogWithAButton : Stack {
   // Returns callbacks that add words such as "filled-upper" to `calls`, if the showing is called "upper".
   DisplayObjectStackController::ViewCallbacks callbacksOf(const std::string& showing) {
     return {.fill = record("filled-" + showing),
-            .on_end = record("ended-" + showing),
+            .onEnd = record("ended-" + showing),
             .onClosed = {{guard, record("closed-" + showing)}},
             .clicks = {{button.get(), record("clicked-" + showing)}}};
   }
@@ -466,15 +466,15 @@ TEST_F(DialogWithAButton, ReplacingTheCallbacksOfADialogDoesNotCloseIt) {
 
 TEST_F(Stack, ShowingADialogDuringATransitionThrows) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer);
-  stack.show(*firstDialog, {.on_open = record("shown")});  // takes a second
-  EXPECT_THROW(stack.show(*secondDialog, {.on_open = record("second")}), runtime::AssertionError);
+  stack.show(*firstDialog, {.onOpen = record("shown")});  // takes a second
+  EXPECT_THROW(stack.show(*secondDialog, {.onOpen = record("second")}), runtime::AssertionError);
   continueTransition(stack, 5s);
   EXPECT_EQ(calls, "shown ") << "only the first dialog should have appeared";
 }
 
 TEST_F(Stack, EmptyCallbackCancelsWaitingForATransition) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer);
-  stack.show(*firstDialog, {.on_open = record("shown")});
+  stack.show(*firstDialog, {.onOpen = record("shown")});
   stack.waitInterstateFinish(record("cancelled"));
   stack.waitInterstateFinish({});
   continueTransition(stack, 5s);

@@ -50,8 +50,8 @@ TEST_F(FrameTest, ACoveredDialogClosesAfterTheOneAboveIt) {
   auto& first = client->dialogs.get<Dialog_DefaultMsgBox>();
   auto& second = client->dialogs.get<Dialog_ConfirmationMsgBox>();
   std::vector<std::string> events;
-  frame.showModalDialog(first, {.on_open = [&] { events.push_back("first open"); }});
-  frame.showModalDialog(second, {.on_open = [&] { events.push_back("second open"); }});
+  frame.showModalDialog(first, {.onOpen = [&] { events.push_back("first open"); }});
+  frame.showModalDialog(second, {.onOpen = [&] { events.push_back("second open"); }});
 
   frame.closeModalDialog(first, [&] { events.push_back("first closed"); });
   wait(2s);
@@ -77,7 +77,7 @@ TEST_F(FrameTest, CoveredDialogClosesOnceHoweverOftenThisIsRequested) {
   const auto closeAfterTimeout = [&] {
     if (hasTimedOut) frame.closeModalDialog(timed);
   };
-  frame.showModalDialog(timed, {.on_tick = closeAfterTimeout});
+  frame.showModalDialog(timed, {.onTick = closeAfterTimeout});
   wait(2s);
   frame.showModalDialog(above);
   hasTimedOut = true;

@@ -40,7 +40,7 @@ void Arena::showArena() {
     room_ = {};  // ends the subscription to the offers
     room_reconnection_.remove();
   };
-  client_.frame.showScreen(screen, {.fill = fill, .on_end = leave_room});
+  client_.frame.showScreen(screen, {.fill = fill, .onEnd = leave_room});
 
   enterRoom();
   // After a lost connection, the server no longer sends changes until the player enters again.

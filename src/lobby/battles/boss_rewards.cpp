@@ -148,7 +148,7 @@ void BossRewards::showWithVideoOffer(Dialog_BossResults& dialog) {
     dialog.btn_rewads.visible = is_ready;
     dialog.btn_rewads_x2.visible = is_ready;
   };
-  client_.frame.showModalDialog(dialog, {.on_tick = show_buttons_while_videos_are_ready});
+  client_.frame.showModalDialog(dialog, {.onTick = show_buttons_while_videos_are_ready});
 }
 
 }  // namespace lobby

@@ -70,7 +70,7 @@ void DungeonResults::open(Dialog_DungeonResult& dialog, const Loot& loot) {
   client_.frame.onClick(dialog.btn_close, close);
   client_.frame.onClick(dialog.btn_get_loot, close_and_open_loot);
   const auto remember_time = [this] { shown_at_ = client_.application.clock->milliseconds(); };
-  client_.frame.showModalDialog(dialog, {.on_open = remember_time});
+  client_.frame.showModalDialog(dialog, {.onOpen = remember_time});
 }
 
 // Early taps were meant for the battle's last box, and would close the results unread.

@@ -28,7 +28,7 @@ void GameModes::showGameModeSelection() {
     client_.frame.announce("the battles are open", screen.btn_practice);
   };
   const auto update = [this] { updateMarks(); };
-  client_.frame.showScreen(screen, {.fill = [this] { fill(); }, .on_open = announce, .on_tick = update});
+  client_.frame.showScreen(screen, {.fill = [this] { fill(); }, .onOpen = announce, .onTick = update});
 }
 
 // Called when the screen opens, and when the player's data may have changed.

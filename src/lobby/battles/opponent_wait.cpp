@@ -31,7 +31,7 @@ void OpponentWait::begin(Search search) {
     const std::shared_ptr<const Search> running_search = search_;  // null once the dialog is closing
     if (running_search && running_search->on_tick) running_search->on_tick();
   };
-  client_.frame.showModalDialog(dialog, {.on_tick = tick}, search_->transition);
+  client_.frame.showModalDialog(dialog, {.onTick = tick}, search_->transition);
 }
 
 // Called when a lost connection is restored. The server may have forgotten the search or the duel.

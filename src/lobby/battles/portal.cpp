@@ -85,7 +85,7 @@ void Portal::showPortal() {
     for (std::uint32_t trial = 0; trial < num_trials; ++trial) showSeal(trial);
   };
   const auto tick = [this, &screen] { screen.update(client_.session->user); };
-  client_.frame.showScreen(screen, {.fill = fill, .on_tick = tick});
+  client_.frame.showScreen(screen, {.fill = fill, .onTick = tick});
 }
 
 void Portal::explain(const core::Text& text) {

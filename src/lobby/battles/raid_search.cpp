@@ -80,7 +80,7 @@ void RaidSearch::openScreen(const Screen_Raid::Candidates& candidates) {
     screen.btn_raids_rewads.visible = client_.adverts && client_.adverts->rewardedVideoReady();
     screen.update(*client_.session);
   };
-  client_.frame.showScreen(screen, {.fill = fill, .on_tick = tick});
+  client_.frame.showScreen(screen, {.fill = fill, .onTick = tick});
 }
 
 // Offers a video that restores all attempts.

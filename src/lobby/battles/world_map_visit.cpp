@@ -142,7 +142,7 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> saved_cel
   };
   const auto tick = [this, &screen] { update(screen); };
   const auto on_end = [this] { destroyMap(); };
-  client_.frame.showScreen(screen, {.on_tick = tick, .leave = save_and_leave, .on_end = on_end});
+  client_.frame.showScreen(screen, {.onTick = tick, .beforeClose = save_and_leave, .onEnd = on_end});
   // Otherwise "LOADING THE MAP..." would flash up before and after boss fights.
   client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = false;
 }

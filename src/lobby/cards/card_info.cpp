@@ -123,7 +123,7 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
   }
   // Lessons wait for this announcement.
   const auto announce = [this, &dialog] { client_.frame.announce("a card is shown", dialog.btn_upgrade); };
-  client_.frame.showModalDialog(dialog, {.fill = refill_own_card, .on_open = announce});
+  client_.frame.showModalDialog(dialog, {.fill = refill_own_card, .onOpen = announce});
 }
 
 // Sets what the dialog's buttons do with this card.

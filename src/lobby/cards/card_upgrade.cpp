@@ -55,9 +55,9 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
       self->client_.frame.announce("the forge is open", self->screen_.btn_catalyst_slot);
     };
     client_.frame.showScreen(screen_, {.fill = [self] { self->refillAfterReturn(); },
-                                       .on_open = announce,
-                                       .on_tick = [self] { self->update(); },
-                                       .on_end = [self] { self->screen_.cleanup(); },
+                                       .onOpen = announce,
+                                       .onTick = [self] { self->update(); },
+                                       .onEnd = [self] { self->screen_.cleanup(); },
                                        .onClosed = {on_close}});
   }
 

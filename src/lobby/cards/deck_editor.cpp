@@ -46,9 +46,9 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
   // The screen only closes if the deck could be saved.
   const auto save_and_close = [this](const Frame::Callback& close) { save(/*on_saved=*/close); };
   frame.showScreen(screen, {.fill = [&screen] { screen.refreshActiveCategory(); },
-                            .on_open = announce,
-                            .on_tick = [&screen] { screen.update(); },
-                            .leave = save_and_close,
+                            .onOpen = announce,
+                            .onTick = [&screen] { screen.update(); },
+                            .beforeClose = save_and_close,
                             .onClosed = {on_close}});
 }
 

@@ -67,7 +67,7 @@ class Laboratory : public std::enable_shared_from_this<Laboratory> {
     };
     client_.frame.showScreen(
         screen_,
-        {.fill = [self] { self->fill(); }, .on_open = announce, .onClosed = {client_.completion(on_closed)}});
+        {.fill = [self] { self->fill(); }, .onOpen = announce, .onClosed = {client_.completion(on_closed)}});
   }
 
  private:
@@ -188,7 +188,7 @@ void showRecipe(Client& client, const InventorySKU& card, std::function<void()> 
   const auto announce = [&client, &dialog] {  // lessons wait for this
     client.frame.announce("a recipe is shown", dialog.btn_goto_fuse);
   };
-  client.frame.showModalDialog(dialog, {.fill = refill, .on_open = announce});
+  client.frame.showModalDialog(dialog, {.fill = refill, .onOpen = announce});
 }
 
 }  // namespace lobby

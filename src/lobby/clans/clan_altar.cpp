@@ -39,7 +39,7 @@ void ClanAltar::showClanAltar(const std::string& id, const Done& on_close) {
     const std::uint32_t honor = client_.session->user.honor();
     screen.lbl_honor.setText(core::FormatPrice(honor));
   };
-  client_.frame.showScreen(screen, {.fill = fill, .on_tick = update_honor, .onClosed = {on_close}});
+  client_.frame.showScreen(screen, {.fill = fill, .onTick = update_honor, .onClosed = {on_close}});
 }
 
 // Shows the card, and three other cards, the "victims". A victim with the same level as the card can be

@@ -36,7 +36,7 @@ void ClanHall::openHall() {
     if (has_left_clan) return client_.frame.closeScreen(screen);
     screen.fillup(*client_.session);
   };
-  client_.frame.showScreen(screen, {.fill = fill, .on_tick = [this] { updateScreen(); }});
+  client_.frame.showScreen(screen, {.fill = fill, .onTick = [this] { updateScreen(); }});
 }
 
 void ClanHall::handleClicks() {

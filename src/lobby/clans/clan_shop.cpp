@@ -51,7 +51,7 @@ void ClanShop::openShop(ClanShopItemType category, const Done& on_close) {
     const std::uint32_t honor = client_.session->user.honor();
     screen.lbl_honor.setText(core::FormatPrice(honor));
   };
-  client_.frame.showScreen(screen, {.fill = fill, .on_tick = update_honor, .onClosed = {on_close}});
+  client_.frame.showScreen(screen, {.fill = fill, .onTick = update_honor, .onClosed = {on_close}});
 }
 
 // `last_category` is set to the category that the player clicks.

@@ -32,7 +32,7 @@ void ClanTreasury::openScreen(const Done& on_close) {
   client_.frame.onClick(screen.btn_collect, [this] { collectPendingHonor(); });
   client_.frame.showScreen(
       screen,
-      {.fill = [this] { fillScreen(); }, .on_tick = [this] { updateScreen(); }, .onClosed = {on_close}});
+      {.fill = [this] { fillScreen(); }, .onTick = [this] { updateScreen(); }, .onClosed = {on_close}});
 }
 
 // Called when the treasury's screen opens, and when the player's data may have changed.

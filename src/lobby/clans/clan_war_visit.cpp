@@ -156,9 +156,9 @@ void ClanWarVisit::showMapScreen() {
     closeMapLoading(client_);  // still open below the map, and would be visible after leaving it
     leave();
   };
-  client_.frame.showScreen(screen(), {.on_tick = [this] { update(); },
-                                      .leave = close_loading_screen_and_leave,
-                                      .on_end = [this] { closeMap(); }});
+  client_.frame.showScreen(screen(), {.onTick = [this] { update(); },
+                                      .beforeClose = close_loading_screen_and_leave,
+                                      .onEnd = [this] { closeMap(); }});
 }
 
 void ClanWarVisit::startMusic() {

@@ -205,7 +205,7 @@ void ClanWars::showClanWarInfo(const std::shared_ptr<ClanWar>& clanwar, EnterBut
     const double now = client_.session->serverTime();
     screen.update(clanwar->nextTurnIsMs(now));
   };
-  client_.frame.showScreen(screen, {.fill = fill, .on_tick = update_timer});
+  client_.frame.showScreen(screen, {.fill = fill, .onTick = update_timer});
 }
 
 }  // namespace lobby

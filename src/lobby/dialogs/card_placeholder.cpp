@@ -1,5 +1,6 @@
 #include "lobby/dialogs/card_placeholder.h"
 
+#include "gui/card_icon.h"
 #include "gui/looks.h"
 #include "lobby/rules/enums.h"
 

@@ -29,7 +29,7 @@ void Dialog_Achievements::fillup(const User& player, const GameSession& session,
   player_ = &player;
   session_ = &session;
   on_collect_click_fn_ = std::move(on_collect_click_fn);
-  pages_.showPageAgain();  // calls showPage
+  pages_.open(pages_.pageOnStage());  // calls showPage
 }
 
 void Dialog_Achievements::disableRewardButton(std::size_t button_idx) {

@@ -1,5 +1,6 @@
 #include "lobby/dialogs/dialog_recipe.h"
 
+#include "gui/card_icon.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"
 

@@ -40,7 +40,7 @@ void DailyQuests::showQuestTracker(const std::string& type) {
   };
   const auto fill = [this, type] { fillQuestTracker(type); };
   client_.track.CustomEvent(platform::Metric::VISIT_QUEST_TRACKER);
-  client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = update_timer});
+  client_.frame.showModalDialog(dialog, {.fill = fill, .onTick = update_timer});
 }
 
 // Called when the dialog opens, and when the server has sent newer data of the player. Closes the dialog if

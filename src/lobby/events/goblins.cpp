@@ -61,7 +61,7 @@ void Goblins::showGoblins() {
     const double seconds_left = event_end - client_.loop.clock.now();
     dialog.update(seconds_left);
   };
-  client_.frame.showModalDialog(dialog, {.on_tick = tick});
+  client_.frame.showModalDialog(dialog, {.onTick = tick});
 }
 
 std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t> storage) {
@@ -150,7 +150,7 @@ void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle) {
                           [this, element, is_correct] { chooseAnswer(element, is_correct); });
   }
   dialog.fillup(riddle, answers_by_button, element);
-  client_.frame.showModalDialog(dialog, {.on_tick = [&dialog] { dialog.update(); }});
+  client_.frame.showModalDialog(dialog, {.onTick = [&dialog] { dialog.update(); }});
 }
 
 // Called when the player clicks one of the riddle's answers.

@@ -35,7 +35,7 @@ void SecretChest::showSecretChest() {
     const bool has_chest = client_.session->login->secret_chest_unlock_time.has_value();
     if (!has_chest) client_.frame.closeModalDialog(dialog);
   };
-  client_.frame.showModalDialog(dialog, {.fill = refill, .on_tick = update});
+  client_.frame.showModalDialog(dialog, {.fill = refill, .onTick = update});
 }
 
 // Called when the player opens the chest.

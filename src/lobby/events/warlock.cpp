@@ -77,7 +77,7 @@ void Warlock::showWarlock() {
   const auto tick = [this] { updateScreen(); };
   const auto forget_prize = [this] { hidden_prize_.reset(); };
   client_.frame.showScreen(client_.screens.get<Screen_WarlockEvent>(),
-                           {.fill = fill, .on_tick = tick, .on_end = forget_prize});
+                           {.fill = fill, .onTick = tick, .onEnd = forget_prize});
 }
 
 void Warlock::setClickHandlers() {

@@ -52,7 +52,7 @@ void Buildings::showMissingBuilding(const std::string& type, const Navigator::Do
   };
   // If a lesson waits for this, it then points at the button.
   const auto announce = [this, &dialog] { client_.frame.announce("a building is offered", dialog.btn_buy); };
-  client_.frame.showModalDialog(dialog, {.fill = fill, .on_open = announce});
+  client_.frame.showModalDialog(dialog, {.fill = fill, .onOpen = announce});
 }
 
 void Buildings::fillOffer(const std::string& type) {

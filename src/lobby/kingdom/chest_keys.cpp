@@ -43,7 +43,7 @@ void ChestKeys::offer(const std::string& id) {
   const auto close_if_unlocked = [this, &dialog, id] {
     if (!isLocked(id)) client_.frame.closeModalDialog(dialog);
   };
-  client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = close_if_unlocked});
+  client_.frame.showModalDialog(dialog, {.fill = fill, .onTick = close_if_unlocked});
 }
 
 // Chests can only be opened some time after they were won.

@@ -46,7 +46,7 @@ void Home::showLobbyScreen() {
     const bool is_battle_running = !client_.gui.displayList.container().visible;  // battles hide the lobby
     idle_rate->lowerWhileCalm(/*isCalm=*/!is_moving && !is_battle_running);
   };
-  client_.frame.showScreen(screen, {.fill = [this] { updateLobby(); }, .on_tick = tick});
+  client_.frame.showScreen(screen, {.fill = [this] { updateLobby(); }, .onTick = tick});
 }
 
 void Home::handleClicks() {

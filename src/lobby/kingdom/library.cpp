@@ -31,7 +31,7 @@ void Library::showLibrary() {
                         [this] { client_.navigator.showDeck(DeckCategory::SPECIAL, /*on_close=*/{}); });
   bought_in_this_visit_ = {};  // the first tome and the first rune of each visit are explained
   const auto fill = [this, &screen] { screen.fillup(*client_.session); };
-  client_.frame.showScreen(screen, {.fill = fill, .on_tick = [this] { updateScrolls(); }});
+  client_.frame.showScreen(screen, {.fill = fill, .onTick = [this] { updateScrolls(); }});
 }
 
 // Each item has a button that explains it.

@@ -38,7 +38,7 @@ void Mine::showMine(const std::string& type) {
     screen.update(*client_.session);
     if (!was_full) announce_if_full();
   };
-  client_.frame.showScreen(screen, {.fill = fill, .on_open = announce_if_full, .on_tick = tick});
+  client_.frame.showScreen(screen, {.fill = fill, .onOpen = announce_if_full, .onTick = tick});
 }
 
 // Called when the player empties the mine.

@@ -58,7 +58,7 @@ void Trophies::showTrophies(const runtime::Done& on_close) {
                                      .purchase = [this](std::uint32_t price) { purchasePlace(price); }});
   };
   const auto tick = [this, &screen] { screen.update(*client_.session); };
-  client_.frame.showScreen(screen, {.fill = fill, .on_tick = tick, .onClosed = {on_close}});
+  client_.frame.showScreen(screen, {.fill = fill, .onTick = tick, .onClosed = {on_close}});
 }
 
 void Trophies::open(const std::string& id) {

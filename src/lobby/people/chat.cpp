@@ -61,7 +61,7 @@ void Chat::show() {
   channels_.moveLinesToDialog();
   open(ChatChannels::CHAT_GLOBAL);
   const auto mark_as_read = [this] { client_.session->unread_chat_message = false; };
-  frame.showModalDialog(dialog, {.on_open = mark_as_read});
+  frame.showModalDialog(dialog, {.onOpen = mark_as_read});
 }
 
 // What happens when the player clicks on parts of a message, or types

@@ -20,7 +20,7 @@ void NameChange::showChangeName() {
   };
   dialog.fillup();
   const auto focus_input = [&dialog] { dialog.lbl_name.takeFocus(); };
-  client_.frame.showModalDialog(dialog, {.on_open = focus_input});
+  client_.frame.showModalDialog(dialog, {.onOpen = focus_input});
 }
 
 // Sends the name that the player has typed.

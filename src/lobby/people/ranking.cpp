@@ -33,7 +33,7 @@ void Ranking::showRanking() {
   shown_period_.reset();
   selectCategory(ScoreTableType::RATING_CURRENT);
   frame.showScreen(screen, {.fill = [this] { updateSeasonControls(); },
-                            .on_tick = [this] { showNewSeasonWhenItBegins(); }});
+                            .onTick = [this] { showNewSeasonWhenItBegins(); }});
 }
 
 void Ranking::showHelp() {

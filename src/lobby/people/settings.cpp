@@ -26,7 +26,7 @@ void Settings::showSettings() {
   });
 
   account_.sync_active_account();  // fills the dialog with the account's data
-  frame.showModalDialog(dialog, {.on_tick = [&dialog] { dialog.update(); }});
+  frame.showModalDialog(dialog, {.onTick = [&dialog] { dialog.update(); }});
 }
 
 // Each setting has two buttons, of which one is visible.
@@ -49,13 +49,13 @@ void Settings::handleSwitches() {
 
 void Settings::setSound(bool on) {
   client_.options.sound_on = on;
-  client_.gui.sounds.set_master_sound_volume(on ? 1 : 0);
+  client_.gui.sounds.SetMasterSoundVolume(on ? 1 : 0);
   client_.dialogs.get<Dialog_Settings>().showSound(on);
 }
 
 void Settings::setMusic(bool on) {
   client_.options.music_on = on;
-  client_.gui.sounds.set_master_music_volume(on ? 1 : 0);
+  client_.gui.sounds.SetMasterMusicVolume(on ? 1 : 0);
   client_.dialogs.get<Dialog_Settings>().showMusic(on);
 }
 

@@ -25,7 +25,7 @@ void Support::showSupport() {
   frame.closeOnClick(dialog.btn_close, dialog);
   frame.onClick(dialog.btn_send, [this] { sendTicket(); });
   const auto focus_text_field = [&dialog] { dialog.lbl_text.takeFocus(); };
-  frame.showModalDialog(dialog, {.on_open = focus_text_field});
+  frame.showModalDialog(dialog, {.onOpen = focus_text_field});
 }
 
 static bool containsSwearings(Client& client, const std::string& text) {

@@ -2,6 +2,7 @@
 
 #include "core/color_matrix.h"
 #include "core/colors.h"
+#include "gui/card_icon.h"
 #include "gui/gui.h"
 #include "lobby/data/game_session.h"
 #include "lobby/rules/card_rules.h"

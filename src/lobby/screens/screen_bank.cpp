@@ -68,7 +68,7 @@ void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, A
   const bool has_several_pages = sku_list.size() > per_page;
   wg_pages_.visible = has_several_pages;
   displayObject("wg_navigation_bar").visible = has_several_pages;
-  wg_pages_.showPageAgain();  // calls showPage
+  wg_pages_.open(wg_pages_.pageOnStage());  // calls showPage
 }
 
 int Screen_Bank::giftOf(std::size_t product) const {

@@ -1,6 +1,7 @@
 #include "lobby/screens/screen_fusing.h"
 
 #include "core/formats.h"
+#include "gui/card_icon.h"
 #include "gui/gui.h"
 #include "runtime/text.h"
 

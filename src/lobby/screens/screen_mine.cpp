@@ -113,7 +113,7 @@ void Screen_Mine::replacePages(std::vector<double> row_offsets) {
   wg_pages_ = std::make_shared<PageNavigationWidget>(
       gui, wg_navigation_bar_, "asset_btn_navigation_mark", std::move(row_offsets),
       PageNavigationWidget::Direction::vertical, scroll_to_row);
-  wg_pages_->showSamePageAs(former.get());
+  wg_pages_->open(former ? former->pageOnStage() : 0);
   if (former) removeChild(*former);
   addChild(wg_pages_);
 }

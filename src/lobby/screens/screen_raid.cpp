@@ -61,8 +61,7 @@ void Screen_Raid::showNoCandidate(const Slot& slot) {
 void Screen_Raid::replaceAvatar(const Slot& slot, const std::string& url, std::uint32_t login_platform) {
   const auto avatar = createTriangleAvatarWidget(gui, url, login_platform);
   constexpr int below_frame = 0;  // index among the children; the lowest one
-  slot.wg_avatar_frame.replaceChild(avatar, "wg_avatar", /*x=*/Symbol::unset, /*y=*/Symbol::unset,
-                                    below_frame);
+  slot.wg_avatar_frame.replaceChild(avatar, "wg_avatar", /*x=*/{}, /*y=*/{}, below_frame);
 }
 
 // Shows the attempts that are left. If there are none, also shows when they are renewed, and what it costs to

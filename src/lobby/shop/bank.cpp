@@ -51,7 +51,7 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
     if (event) client_.track.CustomEvent(*event);
   };
   client_.frame.showScreen(
-      screen, {.fill = fill, .on_tick = show_video_buttons, .on_end = report_event, .onClosed = {on_close}});
+      screen, {.fill = fill, .onTick = show_video_buttons, .onEnd = report_event, .onClosed = {on_close}});
 }
 
 void Bank::handleClicks() {

@@ -132,7 +132,7 @@ void Lottery::openWheel() {
     const bool is_turning = client_.application.stage.isInputBlocked();
     if (!is_turning) screen.showTickets(client_.session->user.lotteryTickets());
   };
-  client_.frame.showScreen(screen, {.fill = [this] { fillWheel(); }, .on_tick = update_tickets});
+  client_.frame.showScreen(screen, {.fill = [this] { fillWheel(); }, .onTick = update_tickets});
 }
 
 // Shows the prizes of the next spin, and the price of tickets.

@@ -53,7 +53,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& resume_caller)
     // The caller will check whether the player is VIP.
     on_closed = client_.completion([this, resume_caller] { subscriptions_.callWhenDecided(resume_caller); });
   }
-  client_.frame.showScreen(screen, {.fill = fill, .on_open = on_open, .onClosed = {on_closed}});
+  client_.frame.showScreen(screen, {.fill = fill, .onOpen = on_open, .onClosed = {on_closed}});
 }
 
 // Lets the player change the category. Each click also stores it in `last_category`.
