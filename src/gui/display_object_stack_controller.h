@@ -26,13 +26,12 @@ class DisplayObjectStackController {
   using Clicks = ViewClicks::Callbacks;
   static constexpr int none = DarkBackground::none;
 
-  // In the order in which they are called
   struct ViewCallbacks {
     Callback fill = {};    // fills the element; also called whenever it returns to the top
     Callback onOpen = {};  // called when the element has fully appeared
     Callback onTick = {};  // called in every frame while the element is on top
-    // For the owner of the stack, which calls this before `hide` if the player leaves the element. It saves
-    // something, for example, and has to call `go` to continue.
+    // Isn't called by this class, but by its owner, before `hide`. It can save something, for example, and
+    // has to call `go` to continue.
     std::function<void(Callback go)> beforeClose = {};
     Callback onEnd = {};                       // called when the entry ends, for whatever reason
     std::vector<runtime::Done> onClosed = {};  // called when the element has disappeared
@@ -88,19 +87,19 @@ class DisplayObjectStackController {
  private:
   // An entry of the stack. Hold a shared pointer to it while you call one of its callbacks, since the
   // callback may end the entry.
-  struct Entry {
-    Entry(Gui& gui, std::shared_ptr<Element> element, ViewCallbacks callbacks);
+  struct StackElement {
+    StackElement(Gui& gui, std::shared_ptr<Element> element, ViewCallbacks callbacks);
     const std::shared_ptr<Element> element;
     ViewClicks clicks;
     ViewCallbacks callbacks;  // `clicks` have been moved from here
   };
-  using EntryPtr = std::shared_ptr<Entry>;
+  using StackElementPtr = std::shared_ptr<StackElement>;
 
   // An entry appears at the top of the stack, or disappears from there.
   struct Transition {
     enum Kind { show, hide } kind;
-    EntryPtr entry;   // isn't in `stack_` during this time
-    double duration;  // in seconds of the game clock
+    StackElementPtr entry;  // isn't in `stack_` during this time
+    double duration;        // in seconds of the game clock
     Callback afterHide = {};
     Callback whenFinished = {};  // see `waitInterstateFinish`
 
@@ -117,9 +116,9 @@ class DisplayObjectStackController {
   void finishShow();
   void finishHide();
   Callback endTransition();
-  void callFill(const EntryPtr& entry);
+  void callFill(const StackElementPtr& entry);
   void callOnTick();
-  void endEntry(const EntryPtr& entry);
+  void endEntry(const StackElementPtr& entry);
 
   Gui& gui_;
   const InterstitialEffect effect_;
@@ -128,9 +127,9 @@ class DisplayObjectStackController {
   double globalScale_ = 1;
   const std::unique_ptr<DarkBackground> background_;  // null without a tint layer
 
-  std::vector<EntryPtr> stack_;
+  std::vector<StackElementPtr> stack_;
   std::optional<Transition> transition_;  // the running one
-  EntryPtr beingFilled_;                  // the entry whose `fill` is running
+  StackElementPtr beingFilled_;           // the entry whose `fill` is running
   // When the last entry was hidden without a transition, on the game clock. Not set if it was hidden with
   // one.
   std::optional<double> suddenlyEmptiedAt_;

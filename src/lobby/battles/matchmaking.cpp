@@ -83,8 +83,8 @@ void Matchmaking::waitForOpponent() {
                                                 "The search has stopped: keep the game open while it runs."},
                                .give_up = give_up,
                                .on_search_lost = enqueue_again,
-                               .onTick = [this] { requestBotIfDue(); },
-                               .onEnd = hide_banner});
+                               .on_tick = [this] { requestBotIfDue(); },
+                               .on_end = hide_banner});
 }
 
 // Asks for a bot if the player has waited long enough, and again every 10 seconds in case the request got
