@@ -53,13 +53,13 @@ TEST_F(Icons, iconsAreReusedUnlessTheyShowAnOwnedItem) {
 // An icon shows each number as one picture for each digit. The knight's first corner is 3.
 TEST_F(Icons, iconsOfOwnedCardsShowTheirUpgrades) {
   InventoryUnitCard knight(unit);
-  EXPECT_EQ(cardIcon(unit, &knight)->skillMarks.numChildren(), 0) << "the skill is locked";
+  EXPECT_EQ(cardIcon(unit, &knight)->skillMarks().numChildren(), 0) << "the skill is locked";
 
   knight.fused_skill_level = 1;  // unlocks the skill
   knight.corners_grind = {7, 0, 0, 0};
-  EXPECT_EQ(cardIcon(unit, &knight)->skillMarks.numChildren(), 1);
-  EXPECT_EQ(cardIcon(unit, &knight)->corners[0]->numChildren(), 2) << "3 + 7 has two digits";
-  EXPECT_EQ(cardIcon(unit)->corners[0]->numChildren(), 1) << "3 has one digit";
+  EXPECT_EQ(cardIcon(unit, &knight)->skillMarks().numChildren(), 1);
+  EXPECT_EQ(cardIcon(unit, &knight)->cornerValue(0)->numChildren(), 2) << "3 + 7 has two digits";
+  EXPECT_EQ(cardIcon(unit)->cornerValue(0)->numChildren(), 1) << "3 has one digit";
 }
 
 // A special card is used up in battles unless it is black. An icon shows each number as one picture for each
@@ -76,7 +76,7 @@ TEST_F(Icons, iconsOfSpecialCardsShowTheirAmountUnlessTheyAreBlack) {
 
   owned.black = true;
   EXPECT_EQ(cardIcon(smash, &owned)->values.numChildren(), 0) << "the amount should be hidden";
-  EXPECT_EQ(cardIcon(smash, &owned)->skillMarks.numChildren(), 1)
+  EXPECT_EQ(cardIcon(smash, &owned)->skillMarks().numChildren(), 1)
       << "the mark of an unlocked skill also marks black cards";
 }
 
