@@ -7,6 +7,7 @@
 #include "quiet_game.h"
 #include "server/first_clans.h"
 #include "server/login_record.h"
+#include "server/model_players.h"
 
 using runtime::Record;
 using server::Database;
@@ -33,7 +34,7 @@ struct War : QuietGame {
   }
   void pass(double seconds) {
     clock.advance(seconds * 1000);
-    game.wars.turn();
+    game.wars.continueDueWars();
   }
   Record record() { return database.find(Database::Table::wars, id).value(); }
 };
@@ -69,8 +70,8 @@ void thousandWarsBetweenTurns(benchmark::State& state) {
     war.database.save(Database::Table::wars, record["id"], record);
   }
   war.game.wars.scheduleSavedWars();
-  war.game.wars.turn();
-  for (auto _ : state) war.game.wars.turn();
+  war.game.wars.continueDueWars();
+  for (auto _ : state) war.game.wars.continueDueWars();
 }
 BENCHMARK(thousandWarsBetweenTurns)->Unit(benchmark::kNanosecond);
 

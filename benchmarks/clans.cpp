@@ -10,6 +10,7 @@
 #include "server/clan.h"
 #include "server/clan_description.h"
 #include "server/login_record.h"
+#include "server/model_players.h"
 
 using runtime::Record;
 using server::Database;

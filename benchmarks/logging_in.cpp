@@ -7,6 +7,7 @@
 
 #include "lobby/data/game_session.h"
 #include "server/login_record.h"
+#include "server/model_players.h"
 #include "tests/folders.h"
 
 namespace {
@@ -14,16 +15,17 @@ namespace {
 void ownData(benchmark::State& state) {
   const auto file = runtime::Record::parse(std::ifstream(applicationFolder() / "assets/data/server.json"));
   const runtime::Record player = server::modelPlayer(file, "rich");
-  const std::string config = server::packedConfig(file);
-  for (auto _ : state) benchmark::DoNotOptimize(server::loginRecord(file, player, "se@rich", 1.7e12, config));
+  const std::string config = server::packConfig(file);
+  for (auto _ : state)
+    benchmark::DoNotOptimize(server::packedLoginRecord(file, player, "se@rich", 1.7e12, config));
 }
 BENCHMARK(ownData)->Unit(benchmark::kMillisecond);
 
 void richLogin(benchmark::State& state) {
   const auto file = runtime::Record::parse(std::ifstream(applicationFolder() / "assets/data/server.json"));
   const runtime::SystemClock device;
-  const runtime::Record record = server::loginRecord(file, server::modelPlayer(file, "rich"), "se@rich",
-                                                     device.unixTime(), server::packedConfig(file));
+  const runtime::Record record = server::packedLoginRecord(file, server::modelPlayer(file, "rich"), "se@rich",
+                                                           device.unixTime(), server::packConfig(file));
   const core::Language language(core::Language::english);
   lobby::AllItemsDatabase items(bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json"));
   const core::GameClock clock;

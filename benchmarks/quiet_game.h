@@ -17,11 +17,5 @@ struct QuietGame {
   runtime::Errors errors{log};
   runtime::Timers timers{clock, errors};
   server::Database database{":memory:"};
-  server::Game game{rules(),
-                    database,
-                    clock,
-                    timers,
-                    log,
-                    [](const auto&, const auto&) {},
-                    [](const auto&, const auto&) {}};
+  server::Game game{rules(), database, clock, timers, {.limited = log, .full = log}, {}};
 };

@@ -20,6 +20,7 @@
 #include "runtime/http_client.h"
 #include "server/game_server.h"
 #include "server/login_record.h"
+#include "server/model_players.h"
 #include "tests/folders.h"
 
 using runtime::member, runtime::Record;
@@ -266,10 +267,10 @@ struct Busy {
     Record player = server::modelPlayer(*rules.file, "rich");
     player["user"]["reg_date"] = clock.unixTime();
     player["worldmap"] = std::string(20000, 'A');
-    server.database.runTransaction([&] {
+    server.database().runTransaction([&] {
       for (int i = 0; i < numPlayers; ++i) {
         player["user"]["rating"] = i % 1000;
-        server.database.save(server::Database::Table::players, "se@" + nameOf(i), player);
+        server.database().save(server::Database::Table::players, "se@" + nameOf(i), player);
       }
     });
     const Record who = {{"pid", "se"}, {"uid", "asker"}};

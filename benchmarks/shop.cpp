@@ -57,8 +57,7 @@ void payment(benchmark::State& state) {
   runtime::Log log;
   runtime::Errors errors(log);
   runtime::Timers timers(clock, errors);
-  const auto say = [](const std::string&, const runtime::Record&) {};
-  server::Game game(rules, database, clock, timers, log, say, say);
+  server::Game game(rules, database, clock, timers, {.limited = log, .full = log}, {});
   database.runTransaction([&] {
     database.save(server::Database::Table::players, "se@anna",
                   {{"user", {{"reg_date", 0}}}, {"session", {{"next_day_time_ms", 1e15}}}});
@@ -74,8 +73,8 @@ void payment(benchmark::State& state) {
         server::bookPayment(game, {{"id", id}, {"product", "emeralds.3"}, {"payload", "se;anna;USD;0"}});
       });
     });
-    game.runTransaction([&] { server::nextTransaction(game, game.player("se@anna")); });
-    game.runTransaction([&] { server::endTransaction(game, game.player("se@anna"), id); });
+    game.runTransaction([&] { server::nextGoods(game, game.player("se@anna")); });
+    game.runTransaction([&] { server::confirmGoods(game, game.player("se@anna"), id); });
   }
 }
 BENCHMARK(payment)->Unit(benchmark::kMillisecond);

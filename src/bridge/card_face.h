@@ -35,6 +35,7 @@ class CardFace : public runtime::Container {
   void showAmount(int amount);          // number of copies of a special in the player's collection
   void markValues(runtime::Rgb color);  // adds a permanent glow behind each value of a unit
   void tintFrame(runtime::Rgb color);
+  const CardLook& look() const { return look_; }
   void setLook(CardLook look);  // applies to what is shown from now on, such as new values
 
   // The parts from back to front. The battle hides, fades and moves them.

@@ -67,15 +67,15 @@ TEST_F(Icons, iconsOfOwnedCardsShowTheirUpgrades) {
 TEST_F(Icons, iconsOfSpecialCardsShowTheirAmountUnlessTheyAreBlack) {
   constexpr runtime::Rgb red = 0xFF0000, white = 0xFFFFFF;
   InventorySpecialCardSKU smash{"sp_red_smash"};
-  EXPECT_EQ(cardIcon(smash)->look.numberColor, red) << "the player has none";
+  EXPECT_EQ(cardIcon(smash)->look().numberColor, red) << "the player has none";
 
   InventorySpecialCard owned(smash);
   owned.amount = 3;
-  EXPECT_EQ(cardIcon(smash, &owned)->look.numberColor, white);
-  EXPECT_EQ(cardIcon(smash, &owned)->values.numChildren(), 1) << "3 has one digit";
+  EXPECT_EQ(cardIcon(smash, &owned)->look().numberColor, white);
+  EXPECT_EQ(cardIcon(smash, &owned)->values().numChildren(), 1) << "3 has one digit";
 
   owned.black = true;
-  EXPECT_EQ(cardIcon(smash, &owned)->values.numChildren(), 0) << "the amount should be hidden";
+  EXPECT_EQ(cardIcon(smash, &owned)->values().numChildren(), 0) << "the amount should be hidden";
   EXPECT_EQ(cardIcon(smash, &owned)->skillMarks().numChildren(), 1)
       << "the mark of an unlocked skill also marks black cards";
 }
@@ -84,11 +84,11 @@ TEST_F(Icons, iconsOfSpellsAndWeaponsShowTheirElement) {
   constexpr std::uint32_t fire = 0, water = 1;
   InventorySpellCardSKU spell{"d_red_flame"};
   spell.element_type = fire;
-  EXPECT_EQ(cardIcon(spell)->look.element, "fire");
+  EXPECT_EQ(cardIcon(spell)->look().element, "fire");
 
   InventoryWeaponCardSKU weapon{"w_blue_wand"};
   weapon.element_type = water;
-  EXPECT_EQ(cardIcon(weapon)->look.frameColor, bridge::colorOfElement("water"));
+  EXPECT_EQ(cardIcon(weapon)->look().frameColor, bridge::colorOfElement("water"));
 }
 
 TEST_F(Icons, iconsOfBuildingsKeepTheirSizeAndHideTheirTitle) {
