@@ -32,47 +32,34 @@ void Panel_LobbyTop::setScreenName(std::optional<std::string_view> name) {
 }
 
 void Panel_LobbyTop::fillup(GameSession& session) {
-  showBalances(session.user);
+  showBalance(emeralds_, session.user.hardCurrency());
+  showBalance(coins_, session.user.softCurrency());
   wg_mailbox_exclamation_.visible = session.mailbox.has_unfetched_mail;
   wg_chatbox_exclamation_.visible = session.unread_chat_message;
   wg_newach_exclamation_.visible = btn_achievements.visible && session.user.hasUnreceivedAchievements();
 }
 
-// Shows the player's emeralds and coins. When they change, the shown amounts count up or down to the new
-// ones.
-void Panel_LobbyTop::showBalances(const User& user) {
-  if (!hardcurrency_ctrl_) {
-    hardcurrency_ctrl_.emplace(gui.loop.clock, user.hardCurrency());
-    softcurrency_ctrl_.emplace(gui.loop.clock, user.softCurrency());
-  }
-  // Doesn't update the amounts while input is blocked: the lottery's wheel may still be turning for a prize
-  // that has already been credited.
-  if (!gui.application.stage.isInputBlocked()) {
-    hardcurrency_ctrl_->setTarget(user.hardCurrency());
-    softcurrency_ctrl_->setTarget(user.softCurrency());
-  }
+// `amount` is what the player has now. When it changes, the shown amount counts up or down to it.
+void Panel_LobbyTop::showBalance(Balance& balance, std::uint32_t amount) {
+  if (!balance.counter) balance.counter.emplace(gui.loop.clock, amount);
+  // Keeps the old amount while input is blocked: the lottery's wheel may still be turning for a prize that
+  // has already been credited.
+  const bool may_change = !gui.application.stage.isInputBlocked();
+  if (may_change) balance.counter->setTarget(amount);
 
-  constexpr char zero[] = "000";
-  const std::int64_t emeralds = hardcurrency_ctrl_->value();
-  if (hardcurrency_ != emeralds) {
-    hardcurrency_ = emeralds;
-    const std::string amount = core::FormatPrice(static_cast<std::uint32_t>(emeralds));
-    btn_hard_currency.setText(emeralds > 0 ? amount : zero);
-  }
-  const std::int64_t coins = softcurrency_ctrl_->value();
-  if (softcurrency_ != coins) {
-    softcurrency_ = coins;
-    constexpr std::size_t most_characters = 11;
-    const std::string amount =
-        core::FormatAndFitValue(static_cast<std::uint32_t>(coins), most_characters, core::is_price);
-    btn_soft_currency.setText(coins > 0 ? amount : zero);
+  const std::int64_t shown_amount = balance.counter->value();
+  if (!balance.shown_amount.change(shown_amount)) return;
+  if (shown_amount > 0) {
+    balance.button.setText(core::FormatAndFitValue(static_cast<std::uint32_t>(shown_amount),
+                                                   balance.most_characters, core::is_price));
+  } else {
+    balance.button.setText("000");
   }
 }
 
 void Panel_LobbyTop::fillupPlayerBlock(User& user) {
   const std::uint32_t rating = user.rating();
-  if (rating_ != rating) {
-    rating_ = rating;
+  if (shown_rating_.change(rating)) {
     lbl_rating_.setText(gui.language.tr("РЕЙТИНГ: %1", "RATING: %1", {core::FormatPrice(rating)}));
   }
 
@@ -82,8 +69,7 @@ void Panel_LobbyTop::fillupPlayerBlock(User& user) {
   if (vip_end) showVipTime(*vip_end);
 
   const std::uint32_t rank = user.militaryRank();
-  if (last_filled_rank_ != rank) {
-    last_filled_rank_ = rank;
+  if (shown_rank_.change(rank)) {
     const std::string_view rank_name = gui.language.tr(MilitaryRankType::names.at(rank));
     lbl_rank_.setText(gui.language.tr("Звание: %1", "Rank: %1", {runtime::capitalized(rank_name)}));
     fillupRankIcon(wg_rank_icon_, rank);
@@ -98,26 +84,26 @@ void Panel_LobbyTop::showVipTime(double end) {
   constexpr double seconds_per_day = 86400;
   const double seconds_left = std::max(0.0, end - gui.loop.clock.now());
   const int days_left = static_cast<int>(std::ceil(seconds_left / seconds_per_day));
-  if (vip_days_ == days_left) return;
-
-  vip_days_ = days_left;
-  lbl_vip_timer_.setText(core::FormatRemainingTimeInShortFormCeil(gui.language, seconds_left * 1000));
+  if (shown_vip_days_.change(days_left)) {
+    lbl_vip_timer_.setText(core::FormatRemainingTimeInShortFormCeil(gui.language, seconds_left * 1000));
+  }
 }
 
 void Panel_LobbyTop::fillupClanBlock(const Clan& clan) {
-  if (clanpoints_ != clan.points) {
-    clanpoints_ = clan.points;
+  if (shown_clan_points_.change(clan.points)) {
     const std::string points = core::FormatPrice(clan.points);
     lbl_clanpoints_.setText(gui.language.tr("ОЧКИ КЛАНА: %1", "CLAN POINTS: %1", {points}));
   }
 
   // The clan's other properties never change, so they are only shown again for another clan.
-  if (last_filled_clan_tag_ != clan.tag) {
-    last_filled_clan_tag_ = clan.tag;
+  if (shown_clan_tag_.change(clan.tag)) {
     lbl_tag_.setText(clan.tag);
     const std::string_view faction = gui.language.tr(ClanFactionType::names.at(clan.faction));
     lbl_faction_.setText(gui.language.tr("Фракция: %1", "Faction: %1", {faction}));
-    fillupRankIcon(wg_element_icon_, clan.faction);  // also selects one of the factions' icons
+    for (int faction = 0; faction < wg_element_icon_.numChildren();
+         ++faction) {  // it contains all factions' icons
+      wg_element_icon_.childAt(faction).visible = faction == static_cast<int>(clan.faction);
+    }
     const auto logo = ClanInsigniaGenerator::CreateLogoUsingCode(gui, clan.insignia, 160, 160);
     wg_clan.replaceChildUnder(logo, "insignia", lbl_tag_);
   }

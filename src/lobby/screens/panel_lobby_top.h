@@ -51,7 +51,28 @@ class Panel_LobbyTop : public Symbol {
   Button& btn_settings = child("wg_rhs.btn_settings");
 
  private:
-  void showBalances(const User& user);
+  // The value that a text shows. Texts are only set when their value changes.
+  template <typename Value>
+  class ShownValue {
+   public:
+    // Returns false if this is the last value again.
+    bool change(const Value& value) {
+      if (value_ == value) return false;
+      value_ = value;
+      return true;
+    }
+
+   private:
+    std::optional<Value> value_;
+  };
+  // An amount that counts up or down to the player's new balance
+  struct Balance {
+    Button& button;
+    std::size_t most_characters;                           // longer amounts are shortened, such as "12.3M"
+    std::optional<IntegerCounterController> counter = {};  // not set before the first `fillup`
+    ShownValue<std::int64_t> shown_amount = {};
+  };
+  void showBalance(Balance& balance, std::uint32_t amount);
   void showVipTime(double end);
 
   Panel& wg_background_stripe_ = child("wg_background_stripe");
@@ -71,13 +92,11 @@ class Panel_LobbyTop : public Symbol {
   DisplayObject& wg_screen_name_pad_ = child("wg_rhs.wg_screen_name_pad");
   TextField& lbl_screen_name_ = child("wg_rhs.lbl_screen_name");
 
-  // The controllers let the shown amounts count up or down to new balances. Not set before the first `fillup`
-  std::optional<IntegerCounterController> hardcurrency_ctrl_, softcurrency_ctrl_;
-  // The values that are shown. Texts are only updated when they change.
-  std::optional<std::int64_t> hardcurrency_, softcurrency_;
-  std::optional<std::uint32_t> rating_, last_filled_rank_, clanpoints_;
-  std::optional<int> vip_days_;
-  std::optional<std::string> last_filled_clan_tag_;
+  Balance emeralds_{btn_hard_currency, /*most_characters=*/13};  // enough for all amounts
+  Balance coins_{btn_soft_currency, /*most_characters=*/11};
+  ShownValue<std::uint32_t> shown_rating_, shown_rank_, shown_clan_points_;
+  ShownValue<int> shown_vip_days_;
+  ShownValue<std::string> shown_clan_tag_;
 };
 
 }  // namespace lobby
