@@ -8,25 +8,14 @@
 
 namespace lobby {
 
-static constexpr std::size_t per_page = 3;
-
-Screen_Bank::Screen_Bank(Gui& gui)
-    : Screen(gui, "asset_dlg_bank"),
-      wg_pages_(make<PageNavigationWidget>(
-          gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
-          PageNavigationWidget::GenerateUniformPages(/*numPages=*/2),
-          PageNavigationWidget::Direction::horizontal,
-          [this](double /*position*/, int page) { showPage(static_cast<std::size_t>(page)); })) {
+Screen_Bank::Screen_Bank(Gui& gui) : Screen(gui, "asset_dlg_bank") {
   int start_frame = 0;
   for (Slot& slot : wg_slots_) {
     start_frame += 3;  // different for each, so that the emeralds don't turn in step
     runtime::Clip& emerald = slot.symbol.child("wg_emerald_icon");
     emerald.setCurrentFrame(start_frame);
     slot.btn_buy.onClick([this, &slot] { on_purchase_attempt_(active_sku_list_.at(slot.product_index)); });
-    slot.btn_gift_info.onClick([this, &slot] {
-      const int size = giftOf(slot.product_index);
-      on_gamblechest_info_(static_cast<std::uint32_t>(size));
-    });
+    slot.btn_gift_info.onClick([this, &slot] { on_gamblechest_info_(slot.gift.value()); });
   }
   wg_dragonegg.setClickable(true);
 }
@@ -50,13 +39,27 @@ static std::string productLines(const std::string& title) {
   return lines;
 }
 
+// Reads the sizes of the products' free gifts. `sizes` is the server's list, in which -1 means no gift.
+static std::vector<std::optional<GiftSize>> readGifts(const std::vector<std::int32_t>& sizes) {
+  std::vector<std::optional<GiftSize>> gifts;
+  for (const std::int32_t size : sizes) {
+    const bool has_gift = size >= 0;
+    if (has_gift) {
+      gifts.emplace_back(static_cast<GiftSize>(size));
+    } else {
+      gifts.emplace_back(std::nullopt);
+    }
+  }
+  return gifts;
+}
+
 void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, Attempt on_purchase_attempt,
                          GiftInfoCallback on_gamblechest_info) {
   active_sku_list_ = sku_list;
-  gifts_ = session.server_vars.lootbox_mapping;
+  gifts_ = readGifts(session.server_vars.lootbox_mapping);
   on_purchase_attempt_ = std::move(on_purchase_attempt);
   on_gamblechest_info_ = std::move(on_gamblechest_info);
-  btn_rewads.visible = false;  // the buttons for rewarded ads; the caller shows them if there is an ad
+  btn_rewads.visible = false;
   btn_rewads_x2.visible = false;
   btn_rewads_x2.setText(gui.language.tr("+%1", "+%1 FREE!", {session.server_vars.REWADS_EMERALDS_REWARD}));
 
@@ -65,22 +68,20 @@ void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, A
   wg_dragonegg.visible = is_egg_ready;
   wg_broken_.visible = !is_egg_ready;
 
+  // Creates the marks that turn the pages, and shows one of the pages.
+  const std::size_t per_page = wg_slots_.size();
+  PageNavigationWidget::replaceIn(*this, per_page, sku_list.size(),
+                                  PageNavigationWidget::Direction::horizontal,
+                                  [this](std::size_t page) { showPage(page); });
   const bool has_several_pages = sku_list.size() > per_page;
-  wg_pages_.visible = has_several_pages;
-  displayObject("wg_navigation_bar").visible = has_several_pages;
-  wg_pages_.open(wg_pages_.pageOnStage());  // calls showPage
-}
-
-int Screen_Bank::giftOf(std::size_t product) const {
-  constexpr int no_gift = -1;
-  if (product >= gifts_.size()) return no_gift;
-  return gifts_[product];
+  displayObject("wg_pages").visible = has_several_pages;  // the new marks
+  wg_navigation_bar_.visible = has_several_pages;
 }
 
 void Screen_Bank::showPage(std::size_t page) {
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
-    slot.product_index = page * per_page + i;
+    slot.product_index = page * wg_slots_.size() + i;
     const bool has_product = slot.product_index < active_sku_list_.size();
     slot.symbol.visible = has_product;
     if (has_product) showProduct(slot);
@@ -95,19 +96,25 @@ void Screen_Bank::showProduct(Slot& slot) {
     slot.heap[i]->visible = i < slot.product_index;  // larger products, which come later, show more emeralds
   }
 
-  const int gift_size = giftOf(slot.product_index);
-  slot.wg_gacha_block.visible = gift_size >= 0;
-  for (int size = 0; size < 3; ++size) {  // small, medium, big
-    slot.gifts[size]->visible = size == gift_size;
-  }
+  showGift(slot);
+  showBonus(slot, sku);
+}
 
-  // The bonus is shown as a percentage of the emeralds that are paid for.
+void Screen_Bank::showGift(Slot& slot) {
+  slot.gift = slot.product_index < gifts_.size() ? gifts_[slot.product_index] : std::nullopt;
+  slot.wg_gacha_block.visible = slot.gift.has_value();
+  slot.wg_small_gift.visible = slot.gift == GiftSize::small;
+  slot.wg_medium_gift.visible = slot.gift == GiftSize::medium;
+  slot.wg_big_gift.visible = slot.gift == GiftSize::big;
+}
+
+// Shows how many emeralds come for free, as a percentage of those that are paid for.
+void Screen_Bank::showBonus(Slot& slot, const platform::InappSKU& sku) {
   const bool has_bonus = sku.bonus_amount > 0 && sku.base_amount > 0;
   slot.wg_discount.visible = has_bonus;
-  if (has_bonus) {
-    const std::uint64_t percent = std::uint64_t{100} * sku.bonus_amount / sku.base_amount;
-    slot.lbl_discount.setText(gui.language.tr("%1%\nбесплатно", "%1%\nfor free", {percent}));
-  }
+  if (!has_bonus) return;
+  const std::uint64_t percent = std::uint64_t{100} * sku.bonus_amount / sku.base_amount;
+  slot.lbl_discount.setText(gui.language.tr("%1%\nбесплатно", "%1%\nfor free", {percent}));
 }
 
 void Screen_Bank::startDragonEggAnim(std::function<void()> on_finish) {

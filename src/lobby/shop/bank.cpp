@@ -37,7 +37,7 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
   const auto purchase = [this, on_store_closed](const platform::InappSKU& sku) {
     store_.inappPurchase(sku, on_store_closed);
   };
-  const auto explain_gift = [this](std::uint32_t gift_size) { describeGift(gift_size); };
+  const auto explain_gift = [this](GiftSize gift_size) { describeGift(gift_size); };
   const auto fill = [this, &screen, purchase, explain_gift] {
     screen.fillup(*client_.session, client_.prices->category("emeralds"), purchase, explain_gift);
   };
@@ -122,7 +122,7 @@ void Bank::showCrackingEgg(std::uint32_t coins) {
 }
 
 // Explains the gift that comes with a package of emeralds.
-void Bank::describeGift(std::uint32_t gift_size) {
+void Bank::describeGift(GiftSize gift_size) {
   static constexpr core::Text texts_by_size[] = {
       {"Малый подарок содержит %1 любой из Карт Завоеваний или %2, если все карты уже "
        "получены.",
@@ -133,9 +133,10 @@ void Bank::describeGift(std::uint32_t gift_size) {
       {"Богатый подарок содержит %1 любой из Карт Завоеваний или %2, если все карты уже "
        "получены.",
        "A huge gift contains %1, or %2 if you have all such cards."}};
+  const auto size_index = static_cast<std::size_t>(gift_size);
   const ServerVariables& variables = client_.session->server_vars;
-  const std::uint32_t shards = ServerVariables::itemOrZero(variables.LOOTBOX_SHARDS, gift_size);
-  const std::uint32_t emeralds = ServerVariables::itemOrZero(variables.LOOTBOX_EMERALDS, gift_size);
+  const std::uint32_t shards = ServerVariables::itemOrZero(variables.LOOTBOX_SHARDS, size_index);
+  const std::uint32_t emeralds = ServerVariables::itemOrZero(variables.LOOTBOX_EMERALDS, size_index);
 
   const core::Language& language = client_.language;
   const std::string shards_text =  // such as "5 collectible Conquest Card shards"
@@ -145,7 +146,7 @@ void Bank::describeGift(std::uint32_t gift_size) {
   const std::string emeralds_text =  // such as "50 emeralds"
       core::FormatVerbalPrice(language, CurrencyType::CURRENCY_EMERALDS, static_cast<std::int32_t>(emeralds),
                               core::GrammaticalCase::accusative);
-  const std::string message = language.tr(texts_by_size[gift_size], {shards_text, emeralds_text});
+  const std::string message = language.tr(texts_by_size[size_index], {shards_text, emeralds_text});
   client_.requests.showNoticeBox(language.tr("ПОДАРОК", "GIFT"), message);
 }
 

@@ -2,6 +2,8 @@
 // `Navigator::showBank`.
 #pragma once
 
+#include <cstdint>
+
 #include "lobby/navigator.h"
 #include "runtime/record.h"
 
@@ -9,6 +11,7 @@ namespace lobby {
 
 class Client;
 class StorePurchases;
+enum class GiftSize : std::uint32_t;
 
 class Bank {
  public:
@@ -23,7 +26,7 @@ class Bank {
   void crackEgg();
   void onEggCracked(const runtime::Record& answer);
   void showCrackingEgg(std::uint32_t coins);
-  void describeGift(std::uint32_t gift_size);  // 0 small, 1 medium, 2 big
+  void describeGift(GiftSize gift_size);
 
   Client& client_;
   StorePurchases& store_;
