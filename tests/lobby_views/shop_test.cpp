@@ -155,7 +155,8 @@ TEST_F(ShopViews, LotteryWheelBlocksInputUntilItStopsAtThePrize) {
   Dialog_Lottery& wheel = lobby.screens.get<Dialog_Lottery>();
   std::vector<LotterySlot> prizes(12, {"tome", 1});
   prizes[3] = {"coins_big", 15000};  // in the fourth slot
-  wheel.fillup(lobby.session.items, lobby.icons, /*spin_price=*/1, prizes, /*lottery_sku=*/nullptr, {});
+  wheel.fillup(lobby.session.items, lobby.icons, {.prizes = prizes, .spin_price = 1, .lottery_sku = nullptr},
+               {});
   const auto highlightedSlots = [&] {
     std::string names;
     for (int slot = 1; slot <= 12; ++slot) {
@@ -187,7 +188,8 @@ TEST_F(ShopViews, UnknownLotteryPrizeHasNoAmount) {
   Dialog_Lottery& wheel = lobby.screens.get<Dialog_Lottery>();
   const LotterySlot unknownPrize{"mud", 7};
   const std::vector<LotterySlot> prizes(12, unknownPrize);
-  wheel.fillup(lobby.session.items, lobby.icons, /*spin_price=*/1, prizes, /*lottery_sku=*/nullptr, {});
+  wheel.fillup(lobby.session.items, lobby.icons, {.prizes = prizes, .spin_price = 1, .lottery_sku = nullptr},
+               {});
   EXPECT_FALSE(wheel.displayObject("wg_slot1.lbl_amount").visible);
 }
 

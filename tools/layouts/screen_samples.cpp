@@ -505,7 +505,8 @@ const Samples screenSamples = {
        tickets.display_price = "1 299,99 US$";
        tickets.base_amount = 5;
        Dialog_Lottery& screen = lobby.screens.get<Dialog_Lottery>();
-       screen.fillup(items, lobby.icons, /*spin_price=*/1, prizes, &tickets, /*on_card_click_fn=*/{});
+       screen.fillup(items, lobby.icons, {.prizes = prizes, .spin_price = 1, .lottery_sku = &tickets},
+                     /*on_card_click_fn=*/{});
        screen.showTickets(lobby.session.user.lotteryTickets());
      }},
 };

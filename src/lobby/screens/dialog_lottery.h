@@ -1,4 +1,4 @@
-// A wheel of twelve prizes. It is a screen, despite its name. Opened by `Navigator::showLottery`.
+// The screen of the lottery: a wheel of twelve prizes. Opened by `Navigator::showLottery`.
 #pragma once
 
 #include <functional>
@@ -23,18 +23,23 @@ class Dialog_Lottery : public Screen {
   explicit Dialog_Lottery(Gui& gui);
   std::optional<std::string_view> title() const override;
 
+  struct Offer {
+    const std::vector<LotterySlot>& prizes;  // as many as the wheel has slots
+    std::uint32_t spin_price;                // in tickets
+    const platform::InappSKU* lottery_sku;   // the pack of tickets in the store; null if there is none
+  };
   using CardClick = std::function<void(const InventoryItem& card)>;
-  // `spin_price` is in tickets. `lottery_sku` is the pack of tickets in the store; null if there is none.
-  void fillup(const AllItemsDatabase& items, ItemIcons& icons, std::uint32_t spin_price,
-              const std::vector<LotterySlot>& prizes, const platform::InappSKU* lottery_sku,
+  void fillup(const AllItemsDatabase& items, ItemIcons& icons, const Offer& offer,
               CardClick on_card_click_fn);
-  void showTickets(std::uint32_t amount);
+  void showTickets(std::uint32_t amount);  // how many the player has
 
-  // Highlights one prize after the other, slower and slower, and stops at `prize_type`. Input is blocked
-  // during the animation.
+  // Highlights one prize after the other, slower and slower, and stops at `prize_type`. Then calls
+  // `on_finish`. Input is blocked during the animation.
   void launchSelectionAnim(const std::string& prize_type, std::function<void()> on_finish);
 
-  Button &btn_back = child("btn_back"), &btn_purchase = child("btn_purchase"), &btn_spin = child("btn_spin");
+  Button& btn_back = child("btn_back");
+  Button& btn_purchase = child("btn_purchase");  // buys tickets
+  Button& btn_spin = child("btn_spin");
 
  private:
   struct Slot {
@@ -50,11 +55,23 @@ class Dialog_Lottery : public Screen {
       wg_pad.visible = !on;
     }
   };
+  // A running animation of the wheel
+  struct Spin {
+    Slot& won;
+    double slots_to_pass;  // until the wheel stops at `won`
+    std::function<void()> on_finish;
+    std::shared_ptr<void> input_block;
+    const Slot* last_flashed = nullptr;
+  };
+
+  void showTicketsForSale(const platform::InappSKU* lottery_sku);
   void showPrize(Slot& slot, const LotterySlot& prize, const AllItemsDatabase& items, ItemIcons& icons);
   void showAmount(Slot& slot, const LotterySlot& prize);
   void showCard(Slot& slot, ItemIcons& icons);
+
+  void turnWheel(Spin& spin, double progress);
   void flash(Slot& slot, double seconds);
-  void blink(Slot& slot, std::shared_ptr<void> input_block, std::function<void()> on_finish);
+  static void blink(Spin& spin, double progress);
 
   std::array<Slot, 12> wg_slots_ = children("wg_slot");
   TextField& lbl_tickets_ = child("lbl_tickets");

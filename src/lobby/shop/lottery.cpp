@@ -142,8 +142,9 @@ void Lottery::fillWheel() {
   if (!ticket_packs.empty()) tickets_for_sale = &ticket_packs.front();
   const std::uint32_t spin_price = client_.session->server_vars.LOTTERY_SPIN_PRICE;
   const auto on_card_click = [this](const InventoryItem& card) { showCard(card, /*on_close=*/{}); };
-  client_.screens.get<Dialog_Lottery>().fillup(client_.items, client_.icons, spin_price, next_prizes_,
-                                               tickets_for_sale, on_card_click);
+  client_.screens.get<Dialog_Lottery>().fillup(
+      client_.items, client_.icons,
+      {.prizes = next_prizes_, .spin_price = spin_price, .lottery_sku = tickets_for_sale}, on_card_click);
 }
 
 // `on_close` may be empty.
