@@ -212,6 +212,7 @@ static void showOnBoosterScreen(Client& client, const InventoryBoosterSKU& boost
     screen.fillup(client.icons, booster, cards, show_details, announce_open_cards);
     if (!is_first_call) return screen.showAll();  // the cards don't turn over again
     is_first_call = false;
+    screen.startAnimation();
     client.gui.sounds.Play("booster");
   };
   // Hides the headline while a lesson's tip covers it.

@@ -28,27 +28,31 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
     const InventorySpecialCardSKU* card = i < cards.size() ? cards[i] : nullptr;
     cards_[i].fillup(icons, card);
   }
-  startAnimation();
 }
 
 void Screen_Booster::startAnimation() {
-  cleanup();  // ends the previous animation
-  const std::string layout = gui.application.files.readText("assets/gui/asset_booster_anim_png.layout");
-  const std::vector pictures{gui.picture("asset_booster_anim_png")};
-  booster_anim_ = std::make_shared<SpriteAnimation>(gui.loop.clock, pictures, layout);
-  booster_anim_->smoothing = true;  // since it is drawn larger than its frames
-  wg_anim_pad_.addChild(booster_anim_);
+  showBooster(/*start=*/gui.loop.clock.now());
   btn_back.setEnabled(false);
-  start_ = gui.loop.clock.now();
-  booster_anim_->playback.start(start_);
   // Calls `update` once a frame, until it returns false.
   gui.loop.task.runNamedEachFrame(animation_task, [this] { return update(); });
 }
 
 void Screen_Booster::showAll() {
-  start_ = -1e9;  // so long ago that the animation is over
-  booster_anim_->playback.start(start_);
+  constexpr double long_ago = -1e9;  // so that all steps of the animation are over
+  showBooster(/*start=*/long_ago);
   update();
+}
+
+// Shows the opening booster. `start` is when it began to open, on the game clock.
+void Screen_Booster::showBooster(double start) {
+  cleanup();  // ends the previous animation
+  start_ = start;
+  const std::string layout = gui.application.files.readText("assets/gui/asset_booster_anim_png.layout");
+  const std::vector pictures{gui.picture("asset_booster_anim_png")};
+  booster_anim_ = std::make_shared<SpriteAnimation>(gui.loop.clock, pictures, layout);
+  booster_anim_->smoothing = true;  // since it is drawn larger than its frames
+  booster_anim_->playback.start(start);
+  wg_anim_pad_.addChild(booster_anim_);
 }
 
 void Screen_Booster::cleanup() {
@@ -57,7 +61,7 @@ void Screen_Booster::cleanup() {
   booster_anim_ = nullptr;
 }
 
-// Called once a frame until all cards are face up. Then returns false.
+// Shows the current moment of the animation. Returns false once all cards are face up.
 bool Screen_Booster::update() {
   const double passed = gui.loop.clock.now() - start_;  // seconds; after showAll, more than all steps take
   double step_start = booster_anim_->duration();        // when the next step below begins, also in seconds

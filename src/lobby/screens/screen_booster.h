@@ -15,12 +15,13 @@ class Screen_Booster : public Screen {
  public:
   explicit Screen_Booster(Gui& gui);
   ~Screen_Booster();
-  // Starts the animation. When all cards are face up, calls `on_open`. The player can't leave before.
+  // Puts the cards face down. `on_open` is called when all of them are face up, after one of the calls below.
   void fillup(ItemIcons& icons, const InventoryBoosterSKU& booster,
               const std::vector<const InventorySpecialCardSKU*>& cards,
               std::function<void(std::size_t card)> card_click_fn, std::function<void()> on_open);
-  void showAll();  // skips the animation; called when the player returns from a card's description
-  void cleanup();  // call this when the player leaves the screen
+  void startAnimation();  // opens the booster; the player can't leave until all cards are face up
+  void showAll();         // turns all cards over at once, for players who have seen the animation
+  void cleanup();         // call this when the player leaves the screen
   std::optional<std::string_view> title() const override;
 
   Button& btn_back = child("btn_back");
@@ -28,12 +29,12 @@ class Screen_Booster : public Screen {
   TextField& lbl_info = child("lbl_info");      // the headline
 
  private:
-  void startAnimation();
+  void showBooster(double start);
   bool update();
 
   std::array<BoosterCard, 7> cards_ = children("wg_slot");
   Symbol& wg_anim_pad_ = child("wg_anim_pad");
-  std::shared_ptr<SpriteAnimation> booster_anim_;
+  std::shared_ptr<SpriteAnimation> booster_anim_;  // null while the screen is closed
   std::function<void(std::size_t)> card_click_fn_;
   std::function<void()> on_open_;
   double start_ = 0;  // when the animation began, on the game clock
