@@ -10,19 +10,15 @@ Screen_CardUpgrade::Screen_CardUpgrade(Gui& gui) : Screen(gui, "asset_dlg_unit_u
   lbl_note_.setText(gui.language.tr("нажмите, чтобы добавить катализатор", "press to add a catalyst"));
 }
 
-// Units are upgraded in the forge, other cards in the arsenal.
 std::optional<std::string_view> Screen_CardUpgrade::title() const {
-  if (unit_mode) return gui.language.tr("КУЗНИЦА", "FORGE");
+  if (is_forge_) return gui.language.tr("КУЗНИЦА", "FORGE");
   return gui.language.tr("АРСЕНАЛ", "ARSENAL");
 }
 
 void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variables, const InventoryCard& card,
                                 const CardUpgrade& upgrade) {
-  unit_mode = dynamic_cast<const InventoryUnitCard*>(&card);
-  wg_coin_icon_.visible = unit_mode;  // upgrades of units cost coins, others cost scrolls
-  wg_scroll_icon_.visible = !unit_mode;
-  wg_scrolls_.visible = !unit_mode;
-
+  const bool unit_mode = dynamic_cast<const InventoryUnitCard*>(&card);
+  is_forge_ = unit_mode;
   const std::uint32_t highest_level = cardMaxLevel(variables, card.sku()) + 1;  // players count from 1
   if (unit_mode) {
     lbl_info_.setText(gui.language.tr(
@@ -33,20 +29,28 @@ void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variabl
   }
   fillupCardPlaceholder(wg_source_card_, icons, card);
 
-  lbl_success.visible = false;  // the result of the last attempt
-  lbl_failure.visible = false;
   setCatalystUsed(false);
   lbl_catalysts_required_.setText("x" + std::to_string(upgrade.catalysts));
   lbl_catalysts_required_.visible = upgrade.catalysts > 1;
   setChances(upgrade.chance, upgrade.downgrade_chance);
+  showPrice(upgrade);
+
+  lbl_success.visible = false;  // the result of the last attempt
+  lbl_failure.visible = false;
+  wg_gears_anim_.alpha = 0;  // setGearsTurning fades the gears in during an attempt
+}
+
+// Upgrades of units cost coins, others cost scrolls.
+void Screen_CardUpgrade::showPrice(const CardUpgrade& upgrade) {
+  wg_coin_icon_.visible = is_forge_;
+  wg_scroll_icon_.visible = !is_forge_;
+  wg_scrolls_.visible = !is_forge_;
+  lbl_price_value_.setText(core::FormatPrice(upgrade.price));
 
   const bool is_possible = upgrade.price > 0;  // 0 if the card can't be upgraded now
-  wg_downgrade_.visible = is_possible && upgrade.downgrade_chance > 0;
-  lbl_price_value_.setText(core::FormatPrice(upgrade.price));
   btn_upgrade.visible = true;
   btn_upgrade.setEnabled(is_possible);
-  wg_gears_anim_.visible = true;
-  wg_gears_anim_.alpha = 0;  // setGearsTurning fades the gears in during an attempt
+  wg_downgrade_.visible = is_possible && upgrade.downgrade_chance > 0;
 }
 
 void Screen_CardUpgrade::setBalances(std::uint32_t catalysts, std::uint32_t scrolls) {
@@ -58,6 +62,7 @@ void Screen_CardUpgrade::setCatalystUsed(bool on) {
   catalyst_used_ = on;
   wg_catalyst_icon_.visible = on;
   wg_catalyst_place_.visible = !on;
+  lbl_note_.visible = !on;
 }
 
 void Screen_CardUpgrade::setChances(std::uint32_t success, std::uint32_t downgrade) {
@@ -65,16 +70,19 @@ void Screen_CardUpgrade::setChances(std::uint32_t success, std::uint32_t downgra
   lbl_downgrade_chance_.setText(std::to_string(downgrade) + "%");
 }
 
-// Fades the gears in or out. They turn as long as they are visible.
+// The gears
+
+// Fades the gears in or out.
 void Screen_CardUpgrade::setGearsTurning(bool on) {
   const double alpha = on ? 1 : 0;
   gui.tween(wg_gears_anim_).alpha(alpha);
 }
 
+// Hides the gears at once, even if they are still turning.
 void Screen_CardUpgrade::cleanup() { wg_gears_anim_.visible = false; }
 
+// Turns the gears until they have faded out.
 void Screen_CardUpgrade::update() {
-  lbl_note_.visible = !catalyst_used_;  // invites the player to add a catalyst
   wg_gears_anim_.visible = wg_gears_anim_.alpha > 0;
   if (!wg_gears_anim_.visible) return;
 
