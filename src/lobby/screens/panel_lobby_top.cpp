@@ -49,11 +49,12 @@ void Panel_LobbyTop::showBalance(Balance& balance, std::uint32_t amount) {
 
   const std::int64_t shown_amount = balance.counter->value();
   if (!balance.shown_amount.change(shown_amount)) return;
+  constexpr char zero[] = "000";
   if (shown_amount > 0) {
     balance.button.setText(core::FormatAndFitValue(static_cast<std::uint32_t>(shown_amount),
                                                    balance.most_characters, core::is_price));
   } else {
-    balance.button.setText("000");
+    balance.button.setText(zero);
   }
 }
 
