@@ -15,7 +15,8 @@ class Screen_ClanLog : public Screen {
   using WatchWar = std::function<void(const runtime::Record& entry)>;
 
   explicit Screen_ClanLog(Gui& gui);
-  // Entries of unknown types are left out.
+  // Entries of unknown types are left out. `on_entry_button_click_fn` is called for the button of a war that
+  // is over. The session must exist as long as the screen is open.
   void fillup(const GameSession& session, const runtime::Record& raw_entries,
               WatchWar on_entry_button_click_fn);
   std::optional<std::string_view> title() const override;
@@ -25,12 +26,10 @@ class Screen_ClanLog : public Screen {
  private:
   void showPage(std::size_t page);
   void showEntry(Symbol& row, const runtime::Record& entry);
-  void showDetails(Symbol& wg_group, std::string_view group, const runtime::Record& entry);
-  std::string buildingText(const runtime::Record& entry) const;
 
   std::array<Symbol*, 7> wg_rows_ = children("wg_row");
   const GameSession* session_ = nullptr;
-  runtime::RecordPtr entries_;
+  runtime::RecordPtr entries_;   // all that are shown, on any page
   std::size_t page_offset_ = 0;  // index of the first entry on the page
   WatchWar on_entry_button_click_fn_;
 };
