@@ -88,8 +88,7 @@ void ClanShop::fillScreen(ClanShopItemType category) {
 void ClanShop::activateCategory(ClanShopItemType category) {
   const bool has_left_clan = !client_.session->user_clan();
   if (has_left_clan) return client_.frame.leaveScreen();
-  stock(category);  // chooses what the player can buy
-  client_.screens.get<Screen_Clanshop>().activateCategory(category);
+  client_.screens.get<Screen_Clanshop>().activateCategory(category, stock(category));
 }
 
 // Called after a purchase, which changes what the player can buy.
@@ -97,19 +96,19 @@ void ClanShop::refreshOpenCategory() {
   const bool has_left_clan = !client_.session->user_clan();
   if (has_left_clan) return;  // the shop closes when it is shown again
   Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
-  stock(screen.activeCategory().value());
-  screen.refreshActivePage();
+  screen.refreshActivePage(stock(screen.activeCategory().value()));
 }
 
-// Chooses the items of one category, except for vials of revival points, which are always the same.
-void ClanShop::stock(ClanShopItemType category) {
-  Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
-  if (category == ClanShopItemType::CATEGORY_MILITARYRANK) {
-    screen.military_ranks = nextRanks();
-  } else if (category == ClanShopItemType::CATEGORY_FACTIONCARD) {
-    screen.faction_card_shards = missingCardShards();
-  } else if (category == ClanShopItemType::CATEGORY_DUNGEONHERO) {
-    screen.dungeon_heroes = missingHeroes();
+ItemIds ClanShop::stock(ClanShopItemType category) const {
+  switch (category) {
+    case ClanShopItemType::CATEGORY_MILITARYRANK:
+      return nextRanks();
+    case ClanShopItemType::CATEGORY_RESPOTIONS:
+      return client_.items.respotions;
+    case ClanShopItemType::CATEGORY_FACTIONCARD:
+      return missingCardShards();
+    default:
+      return missingHeroes();
   }
 }
 
@@ -130,15 +129,15 @@ ItemIds ClanShop::nextRanks() const {
 ItemIds ClanShop::missingCardShards() const {
   const std::uint32_t clan_element = client_.session->user_clan()->faction;  // factions are numbered alike
   const std::uint32_t opposed_element = CardElementType::CounterElement(clan_element);
-  ItemIds shards;
+  ItemIds faction_card_shards;
   for (const std::string& id : client_.items.factioncardshards) {
     const auto* shard = client_.items.find<InventoryFactionCardShardSKU>(id);
     const InventoryUnitCardSKU& card = *shard->unit_sku;
     if (card.element_type == opposed_element) continue;
     const bool is_owned = client_.session->user.inventoryCard(card.id) != nullptr;
-    if (!is_owned) shards.push_back(id);
+    if (!is_owned) faction_card_shards.push_back(id);
   }
-  return shards;
+  return faction_card_shards;
 }
 
 // Returns the heroes that the player can still buy. Members already have the hero of their clan's faction.
@@ -146,12 +145,12 @@ ItemIds ClanShop::missingHeroes() const {
   const std::uint32_t faction = client_.session->user_clan()->faction;
   const std::string element(CardElementType::names[faction].en);  // such as "fire"
   const std::string faction_hero = "dhero_" + element;
-  ItemIds heroes;
+  ItemIds dungeon_heroes;
   for (const char* hero : {"dhero_air", "dhero_earth", "dhero_fire", "dhero_water"}) {
     const bool is_owned = client_.session->user.inventoryGenericItem(hero) != nullptr;
-    if (hero != faction_hero && !is_owned) heroes.emplace_back(hero);
+    if (hero != faction_hero && !is_owned) dungeon_heroes.emplace_back(hero);
   }
-  return heroes;
+  return dungeon_heroes;
 }
 
 // Purchases

@@ -28,7 +28,7 @@ class ClanShop {
   // What is on offer
   void activateCategory(ClanShopItemType category);
   void refreshOpenCategory();
-  void stock(ClanShopItemType category);  // sets what the player can buy in this category
+  ItemIds stock(ClanShopItemType category) const;  // what the player can buy in this category
   ItemIds nextRanks() const;
   ItemIds missingCardShards() const;
   ItemIds missingHeroes() const;

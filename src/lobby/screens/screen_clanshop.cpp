@@ -29,7 +29,7 @@ void Screen_Clanshop::fillup(const GameSession& session, ItemIcons& icons, std::
   for (Button* button : buttons_by_category) SetDisplayObjectSelectionState(*button, false);
 }
 
-void Screen_Clanshop::activateCategory(ClanShopItemType category) {
+void Screen_Clanshop::activateCategory(ClanShopItemType category, const ItemIds& ids) {
   if (category == active_cat_) return;
   active_cat_ = category;
   const auto active_index = static_cast<std::size_t>(category);
@@ -37,25 +37,10 @@ void Screen_Clanshop::activateCategory(ClanShopItemType category) {
     const bool is_active = i == active_index;
     SetDisplayObjectSelectionState(*buttons_by_category[i], is_active);
   }
-  refreshActivePage();
+  refreshActivePage(ids);
 }
 
-// Returns the ids of the items in this category.
-const ItemIds& Screen_Clanshop::idsOf(ClanShopItemType category) const {
-  switch (category) {
-    case ClanShopItemType::CATEGORY_MILITARYRANK:
-      return military_ranks;
-    case ClanShopItemType::CATEGORY_RESPOTIONS:
-      return session_->items.respotions;
-    case ClanShopItemType::CATEGORY_FACTIONCARD:
-      return faction_card_shards;
-    default:
-      return dungeon_heroes;
-  }
-}
-
-void Screen_Clanshop::refreshActivePage() {
-  const ItemIds& ids = idsOf(active_cat_.value());
+void Screen_Clanshop::refreshActivePage(const ItemIds& ids) {
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     wg_slots_[i].symbol.visible = false;  // until showItem has found an item for this slot
     if (i < ids.size()) showItem(wg_slots_[i], ids[i]);

@@ -3,7 +3,6 @@
 
 #include <functional>
 #include <optional>
-#include <vector>
 
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/item_icons.h"
@@ -19,29 +18,30 @@ class Screen_Clanshop : public Screen {
   using Describe = std::function<void(const InventorySKU& sku)>;
 
   explicit Screen_Clanshop(Gui& gui);
-  // Shows no items before activateCategory is called. The session must exist as long as the screen is open.
+  // The caller then opens a category. The session must exist as long as the screen is open.
   void fillup(const GameSession& session, ItemIcons& icons, std::uint32_t discount_perc,
               Purchase on_purchase_click_fn, Describe on_item_info_click_fn);
-  void activateCategory(ClanShopItemType category);  // does nothing if it is already open
+  // Opens a category with these items, unless it is already open.
+  void activateCategory(ClanShopItemType category, const ItemIds& ids);
   std::optional<ClanShopItemType> activeCategory() const { return active_cat_; }
-  void refreshActivePage();  // call this when the items of the page have changed
+  void refreshActivePage(const ItemIds& ids);  // replaces the items of the open category
   std::optional<std::string_view> title() const override;
 
   Button &btn_back = child("btn_back"), &btn_add_honor = child("btn_add_honor");
   TextField& lbl_honor = child("lbl_honor");
   std::array<Button*, 4> buttons_by_category{&button("btn_category1"), &button("btn_category2"),
                                              &button("btn_category3"), &button("btn_category4")};
-  ItemIds military_ranks, faction_card_shards, dungeon_heroes;  // set by the code that shows the screen
 
  private:
   struct Slot {
     Symbol& symbol;
-    TextField &lbl_iteminfo = symbol.child("lbl_iteminfo"), &lbl_price = symbol.child("lbl_price");
-    Button &btn_buy = symbol.child("btn_buy"), &btn_info = symbol.child("btn_info");
-    const InventorySKU* sku = nullptr;
+    TextField& lbl_iteminfo = symbol.child("lbl_iteminfo");
+    TextField& lbl_price = symbol.child("lbl_price");
+    Button& btn_buy = symbol.child("btn_buy");
+    Button& btn_info = symbol.child("btn_info");
+    const InventorySKU* sku = nullptr;  // the item on offer; like `price`, only null while the slot is hidden
     const ShopPricelistEntry* price = nullptr;
   };
-  const ItemIds& idsOf(ClanShopItemType category) const;
   void showItem(Slot& slot, const std::string& id);
 
   std::array<Slot, 3> wg_slots_ = children("wg_slot");
