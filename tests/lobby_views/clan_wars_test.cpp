@@ -43,12 +43,12 @@ TEST_F(ClanWarViews, ClanWarListShowsEachKindOfSlot) {
   Screen_ClanWarList& screen = lobby.screens.get<Screen_ClanWarList>();
   lobby.session.server_vars.CLANWAR_TEAM_SIZE = 5;
   const double leftmostPlace = screen.symbol("wg_slot1").x;  // of the first slot if there are several
-  const Screen_ClanWarList::Slot notRegistered = {};
-  const Screen_ClanWarList::Slot registered = "0";       // the number of registrations isn't known yet
-  const Screen_ClanWarList::Slot threeRegistered = "3";  // three members have registered
-  const Screen_ClanWarList::Slot otherWar = warId("WOLVES", "lava", 8);
-  const Screen_ClanWarList::Slot ownWar = warId("WOLVES", "snow", 6);
-  lobby.session.user.activeClanWar = ownWar;
+  const Screen_ClanWarList::OpenRegistration notRegistered;
+  const Screen_ClanWarList::OngoingRegistration registered{.members = 0};  // their number isn't known yet
+  const Screen_ClanWarList::OngoingRegistration threeRegistered{.members = 3};
+  const Screen_ClanWarList::ActiveWar otherWar{warId("WOLVES", "lava", 8)};
+  const Screen_ClanWarList::ActiveWar ownWar{warId("WOLVES", "snow", 6)};
+  lobby.session.user.activeClanWar = ownWar.id;
 
   const struct {
     Screen_ClanWarList::Slot slot;
@@ -63,27 +63,24 @@ TEST_F(ClanWarViews, ClanWarListShowsEachKindOfSlot) {
     const gui::Symbol& shown = screen.symbol("wg_slot1");
     EXPECT_EQ(shown.textField("lbl_name").text(), name);
     EXPECT_EQ(shown.button("btn_action").text(), action);
-    const bool canRegister = slot == notRegistered;
+    const bool canRegister = Screen_ClanWarList::isWarRegistrationSlot(slot);
     EXPECT_EQ(shown.displayObject("wg_register_exclamation").visible, canRegister) << name;
     EXPECT_GT(shown.x, leftmostPlace) << "a single slot is centered";
   }
 }
 
-// A slot contains a plain number of registrations, such as "3", or the id of a war. So whatever isn't a plain
-// number counts as a war, even if its id can't be read.
 TEST_F(ClanWarViews, ClanWarsWithUnreadableIdsAreHidden) {
   Screen_ClanWarList& screen = lobby.screens.get<Screen_ClanWarList>();
-  const Screen_ClanWarList::Slot notRegistered = {};
+  const Screen_ClanWarList::OpenRegistration notRegistered;
   const struct {
     std::string id;
     const char* fault;
-  } cases[] = {{"007", "plain numbers don't begin with a zero"},
-               {"+3", "plain numbers don't begin with a sign"},
+  } cases[] = {{"7", "only a number"},
                {"a@b", "only two of the nine parts of an id"},
                {warId("WOLVES", "moon", 8), "there is no such land"}};
   for (const auto& [id, fault] : cases) {
-    EXPECT_TRUE(Screen_ClanWarList::isActiveWarSlot(id)) << fault;
-    screen.fillup(lobby.session, {notRegistered, id}, /*on_action_fn=*/{}, /*on_info_fn=*/{});
+    const Screen_ClanWarList::ActiveWar war{id};
+    screen.fillup(lobby.session, {notRegistered, war}, /*on_action_fn=*/{}, /*on_info_fn=*/{});
     EXPECT_FALSE(screen.symbol("wg_slot2").visible) << fault;
   }
 }

@@ -7,7 +7,6 @@
 #include "lobby/client.h"
 #include "lobby/news.h"
 #include "lobby/screens/screen_clanwarinfo.h"
-#include "lobby/screens/screen_clanwarlist.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -52,25 +51,23 @@ void ClanWars::fillList() {
 
   std::vector<Slot> slots;
   if (!own_war) slots.push_back(slotOfNextWar());
-  for (const std::string& id : war_ids) slots.emplace_back(id);
+  for (const std::string& id : war_ids) slots.push_back(Screen_ClanWarList::ActiveWar{id});
   const auto on_action = [this](const Slot& slot) { onActionClick(slot); };
   const auto on_info = [this](const Slot& slot) { onInfoClick(slot); };
   client_.screens.get<Screen_ClanWarList>().fillup(session, slots, on_action, on_info);
 }
 
-// The next war has no id yet. Its slot is the number of players who have registered, such as "3", or not set
-// if the player hasn't registered.
 ClanWars::Slot ClanWars::slotOfNextWar() const {
   const bool has_registered = client_.session->user.activeClanWarRegistration.has_value();
-  if (!has_registered) return {};
-  return std::to_string(registered_players_);
+  if (has_registered) return Screen_ClanWarList::OngoingRegistration{registered_players_};
+  return Screen_ClanWarList::OpenRegistration{};
 }
 
 // Called when the player clicks the large button of a slot. Opens a war that has begun, or registers the
 // player for the next one. After that, a click updates the number of registered players.
 void ClanWars::onActionClick(const Slot& slot) {
-  const bool has_begun = Screen_ClanWarList::isActiveWarSlot(slot);
-  if (has_begun) return enterWar(/*war_id=*/*slot);
+  const auto* war = std::get_if<Screen_ClanWarList::ActiveWar>(&slot);
+  if (war) return enterWar(war->id);
   const bool has_begun_since_list_was_filled = client_.session->user.activeClanWar.has_value();
   if (has_begun_since_list_was_filled) return fillList();
 
@@ -90,8 +87,8 @@ void ClanWars::enterWar(const std::string& war_id) {
 
 // Shows the state of a war that has begun, or explains how the next one begins.
 void ClanWars::onInfoClick(const Slot& slot) {
-  const bool has_begun = Screen_ClanWarList::isActiveWarSlot(slot);
-  if (has_begun) return fetchAndShowClanWarInfo(/*war_id=*/*slot, EnterButton::hidden);
+  const auto* war = std::get_if<Screen_ClanWarList::ActiveWar>(&slot);
+  if (war) return fetchAndShowClanWarInfo(war->id, EnterButton::hidden);
   const bool can_register = Screen_ClanWarList::isWarRegistrationSlot(slot);  // false after registering
   explainNextWar(can_register);
 }

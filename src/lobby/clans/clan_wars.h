@@ -3,11 +3,11 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <string>
 
 #include "lobby/clans/clan_war_visit.h"
 #include "lobby/navigator.h"
+#include "lobby/screens/screen_clanwarlist.h"
 
 namespace lobby {
 
@@ -19,8 +19,7 @@ class ClanWars {
   ClanWars(Client& client, News& news);
 
  private:
-  // A war's id or the state of a registration; see Screen_ClanWarList
-  using Slot = std::optional<std::string>;
+  using Slot = Screen_ClanWarList::Slot;
 
   void showClanWarsList();
   void fillList();

@@ -1,6 +1,5 @@
 #include "lobby/screens/screen_clanwarlist.h"
 
-#include "core/formats.h"
 #include "gui/gui.h"
 #include "gui/page_navigation_widget.h"
 #include "lobby/data/game_session.h"
@@ -8,13 +7,11 @@
 
 namespace lobby {
 
-bool Screen_ClanWarList::isWarOngoingRegistrationsSlot(const Slot& id) { return id && core::is_int(*id); }
-
 Screen_ClanWarList::Screen_ClanWarList(Gui& gui) : Screen(gui, "asset_dlg_clanwars") {
   // Copies the callback and its argument, since the callback may replace both by filling the list again.
   const auto call_with_slot = [this](ClickCallback callback, std::size_t i) {
-    const Slot id = list_.at(page_offset_ + i);
-    callback(id);
+    const Slot slot = list_.at(page_offset_ + i);
+    callback(slot);
   };
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     wg_slots_[i].btn_action.onClick([=, this] { call_with_slot(on_action_fn_, i); });
@@ -52,21 +49,16 @@ void Screen_ClanWarList::showPage(std::size_t page) {
   }
 }
 
-// Shows a war, or the registration for the next one. `entry` is the war's id, or the number of members who
-// have registered; it isn't set if the player can still register.
 void Screen_ClanWarList::showSlot(const Place& place, const Slot& entry) {
-  const bool can_register = isWarRegistrationSlot(entry);
-  const bool has_registered = isWarOngoingRegistrationsSlot(entry);
-  place.wg_register_exclamation.visible = can_register;
-  if (can_register) {
-    const std::string name = gui.language.tr("СРАЖЕНИЕ %1x%1", "WAR %1x%1", {team_size_});
-    showNextWar(place, name, gui.language.tr("ЗАЯВКА", "REQUEST"));
-  } else if (has_registered) {
-    const std::string& registered_members = *entry;  // such as "3"
-    showNextWar(place, progressOfRegistration(registered_members),
+  place.wg_register_exclamation.visible = isWarRegistrationSlot(entry);
+  if (const auto* war = std::get_if<ActiveWar>(&entry)) {
+    showWar(place, war->id);
+  } else if (const auto* registration = std::get_if<OngoingRegistration>(&entry)) {
+    showNextWar(place, progressOfRegistration(registration->members),
                 gui.language.tr("ОБНОВИТЬ...", "REFRESH..."));
   } else {
-    showWar(place, /*war_id=*/*entry);
+    const std::string name = gui.language.tr("СРАЖЕНИЕ %1x%1", "WAR %1x%1", {team_size_});
+    showNextWar(place, name, gui.language.tr("ЗАЯВКА", "REQUEST"));
   }
 }
 
@@ -81,10 +73,11 @@ void Screen_ClanWarList::showWar(const Place& place, const std::string& war_id) 
   }
 }
 
-// `registered_members` is their number, such as "3". It is "0" until the server has been asked for it.
-std::string Screen_ClanWarList::progressOfRegistration(const std::string& registered_members) const {
-  if (registered_members == "0") return std::string(gui.language.tr("ЖДЕМ ЗАЯВКИ", "WAITING..."));
-  return gui.language.tr("ЗАЯВКИ %1/%2", "REQUESTS %1/%2", {registered_members, team_size_});
+// Says how many members have registered, such as "REQUESTS 3/5". Their number is 0 until the server has told
+// it.
+std::string Screen_ClanWarList::progressOfRegistration(std::uint32_t members) const {
+  if (members == 0) return std::string(gui.language.tr("ЖДЕМ ЗАЯВКИ", "WAITING..."));
+  return gui.language.tr("ЗАЯВКИ %1/%2", "REQUESTS %1/%2", {members, team_size_});
 }
 
 // Shows a war that hasn't begun, so its enemy and land aren't known yet.

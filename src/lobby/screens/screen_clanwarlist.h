@@ -1,9 +1,11 @@
 // The wars of the player's clan, three on a page. Opened by `Navigator::showClanWarsList`.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
+#include <variant>
 #include <vector>
 
 #include "lobby/screens/screen.h"
@@ -14,14 +16,22 @@ class GameSession;
 
 class Screen_ClanWarList : public Screen {
  public:
-  // What a slot of the list shows. If it isn't set, the slot is a war for which the player can register. A
-  // number such as "3" means that three members, including the player, have registered and are waiting for an
-  // enemy clan. Anything longer is a war's id, see ClanWarId.
-  using Slot = std::optional<std::string>;
-  static bool isWarRegistrationSlot(const Slot& id) { return !id; }
-  static bool isWarOngoingRegistrationsSlot(const Slot& id);
-  static bool isActiveWarSlot(const Slot& id) { return id && !isWarOngoingRegistrationsSlot(id); }
-  using ClickCallback = std::function<void(const Slot& id)>;
+  // What a slot of the list shows: the next war, which the player can still enter or has already registered
+  // for, or a war that has begun.
+  struct OpenRegistration {};
+  struct OngoingRegistration {
+    std::uint32_t members;  // of the clan, registered and waiting for an enemy; 0 until the server has told
+  };
+  struct ActiveWar {
+    std::string id;  // see ClanWarId
+  };
+  using Slot = std::variant<OpenRegistration, OngoingRegistration, ActiveWar>;
+  static bool isWarRegistrationSlot(const Slot& slot) { return std::get_if<OpenRegistration>(&slot); }
+  static bool isWarOngoingRegistrationsSlot(const Slot& slot) {
+    return std::get_if<OngoingRegistration>(&slot);
+  }
+  static bool isActiveWarSlot(const Slot& slot) { return std::get_if<ActiveWar>(&slot); }
+  using ClickCallback = std::function<void(const Slot& slot)>;
 
   explicit Screen_ClanWarList(Gui& gui);
   // `on_action_fn` and `on_info_fn` are called for the two buttons of each slot.
@@ -34,15 +44,17 @@ class Screen_ClanWarList : public Screen {
  private:
   struct Place {
     Symbol& slot;
-    Button &btn_action = slot.child("btn_action"), &btn_info = slot.child("btn_info");
     TextField& lbl_name = slot.child("lbl_name");
-    DisplayObject &wg_clan1 = slot.child("wg_clan1"), &wg_clan2 = slot.child("wg_clan2"),
-                  &wg_register_exclamation = slot.child("wg_register_exclamation");
+    Button& btn_action = slot.child("btn_action");
+    Button& btn_info = slot.child("btn_info");
+    DisplayObject& wg_clan1 = slot.child("wg_clan1");
+    DisplayObject& wg_clan2 = slot.child("wg_clan2");
+    DisplayObject& wg_register_exclamation = slot.child("wg_register_exclamation");
   };
   void showPage(std::size_t page);
   void showSlot(const Place& place, const Slot& entry);
   void showWar(const Place& place, const std::string& war_id);
-  std::string progressOfRegistration(const std::string& registered_members) const;
+  std::string progressOfRegistration(std::uint32_t members) const;
   void showNextWar(const Place& place, std::string_view name, std::string_view action);
 
   std::array<Place, 3> wg_slots_ = children("wg_slot");
