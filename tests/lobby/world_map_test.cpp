@@ -296,7 +296,8 @@ TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
   user().consumeExplorationPoints(user().explorationPoints());
 
   tapCell(southOfCastle);
-  EXPECT_GT(map.expts_flash, 0) << "the number of exploration points should flash";
+  const auto pointsAreRed = [&] { return map.textField("lbl_expts_value").color != runtime::Color(); };
+  EXPECT_TRUE(waitUntil(pointsAreRed)) << "the number of exploration points should flash";
 
   tap(map.btn_back);
   EXPECT_FALSE(mapIsShown()) << "the map should close at once, since there is no discovered cell to be saved";

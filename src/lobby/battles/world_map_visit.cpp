@@ -211,8 +211,9 @@ void WorldMapVisit::update(Screen_WorldMap& screen) {
   if (has_paused) sync_.reportNewChanges(*sync_.map());  // does nothing if there are none
 
   User& user = client_.session->user;
-  screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
-                user.nextRessurectionPointRegenTime());
+  screen.update(
+      /*expts=*/{user.explorationPoints(), user.nextExplorationPointRegenTime()},
+      /*respts=*/{user.ressurectionPoints(), user.nextRessurectionPointRegenTime()});
   if (sync_.isOutdated()) renewMap();
 }
 
@@ -223,7 +224,7 @@ void WorldMapVisit::discover(int x, int y) {
   User& user = client_.session->user;
   if (user.explorationPoints() == 0) {
     client_.gui.sounds.Play("gui_cancel");
-    client_.screens.get<Screen_WorldMap>().expts_flash = 1;  // lets the number of points flash
+    client_.screens.get<Screen_WorldMap>().flashExplorationPoints();
     return;
   }
 

@@ -8,36 +8,42 @@
 namespace lobby {
 
 void Screen_WorldMap::fillup(DisplayObject& wg_map, bool enable_respts) {
-  expts_flash = 0;                     // the exploration points don't flash
-  hint_end_ = 0;                       // shows no hint
-  addChildAt(wg_map, /*index=*/0);     // below the controls
-  wg_respts_.visible = enable_respts;  // the revival points
-  update(/*expts=*/0, /*expts_timer=*/std::nullopt, /*respts=*/0, /*respts_timer=*/std::nullopt);
+  addChildAt(wg_map, /*index=*/0);  // below the controls
+  wg_respts_.visible = enable_respts;
+  flash_strength_ = 0;
+  hint_end_ = 0;                        // shows no hint
+  update(/*expts=*/{}, /*respts=*/{});  // until the next frame
 }
 
-void Screen_WorldMap::update(std::uint32_t expts, std::optional<double> expts_timer, std::uint32_t respts,
-                             std::optional<double> respts_timer) {
-  lbl_expts_value_.setText(std::to_string(expts));
-  showTimer(lbl_regen_, expts_timer);
-  if (wg_respts_.visible) {
-    lbl_respts_value_.setText(std::to_string(respts));
-    showTimer(lbl_respts_regen_, respts_timer);
-  }
+void Screen_WorldMap::update(const Points& expts, const Points& respts) {
+  showPoints(expts, lbl_expts_value_, lbl_regen_);
+  if (wg_respts_.visible) showPoints(respts, lbl_respts_value_, lbl_respts_regen_);
   updateFlash();
   updateHint();
 }
 
-// Lets the exploration points flash red. `expts_flash` is 1 at first, and falls until no red can be seen.
+// Shows the points, and when the next one will be there.
+void Screen_WorldMap::showPoints(const Points& points, TextField& lbl_amount, TextField& lbl_timer) {
+  lbl_amount.setText(std::to_string(points.amount));
+  lbl_timer.visible = points.seconds_to_next.has_value();
+  if (!points.seconds_to_next) return;
+  const std::string time = core::FormatClockTimeInterval(*points.seconds_to_next * 1000);
+  lbl_timer.setText(gui.language.tr("+1 через %1", "+1 in %1", {time}));
+}
+
+void Screen_WorldMap::flashExplorationPoints() { flash_strength_ = 1; }
+
+// Lets the exploration points flash red, less and less, until no red can be seen.
 void Screen_WorldMap::updateFlash() {
   constexpr double loss_per_second = 1.5;
-  expts_flash *= std::max(0.0, 1 - loss_per_second * gui.loop.lastFrameTime());
+  flash_strength_ *= std::max(0.0, 1 - loss_per_second * gui.loop.lastFrameTime());
   constexpr double least_visible = 1. / 256;
-  if (expts_flash <= least_visible) expts_flash = 0;
+  if (flash_strength_ <= least_visible) flash_strength_ = 0;
 
   // Rises above 1, so that the label stays fully red for a moment during the first pulses.
   const double pulse = gui.loop.clock.periodic(/*freq=*/10, /*lo=*/0, /*hi=*/3);
-  const double redness = std::min(1.0, expts_flash * pulse);
-  const auto green_and_blue = static_cast<float>(1 - redness);
+  const double expts_flash = std::min(1.0, flash_strength_ * pulse);
+  const auto green_and_blue = static_cast<float>(1 - expts_flash);
   lbl_expts_value_.color = {1, green_and_blue, green_and_blue};
 }
 
@@ -51,14 +57,6 @@ void Screen_WorldMap::showHint(std::string_view text) {
   constexpr double reading_time = 4;
   lbl_hint_.setText(text);
   hint_end_ = gui.loop.clock.now() + reading_time;
-}
-
-// Shows when the next point will be there. Hides the label if `seconds` isn't set.
-void Screen_WorldMap::showTimer(TextField& label, std::optional<double> seconds) {
-  label.visible = seconds.has_value();
-  if (!seconds) return;
-  const std::string time = core::FormatClockTimeInterval(*seconds * 1000);
-  label.setText(gui.language.tr("+1 через %1", "+1 in %1", {time}));
 }
 
 }  // namespace lobby
