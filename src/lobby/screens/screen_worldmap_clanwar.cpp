@@ -10,8 +10,15 @@
 
 namespace lobby {
 
-// The screen's mode in which the player chooses an action's target is the action's number plus this value.
-static constexpr std::uint32_t first_action_state = ClanWar::CLANWAR_STATE_MOVE;
+// The modes in which the player chooses the target of an action
+struct ClanWarActionMode {
+  ClanWar::Action action;
+  ClanWar::State state;
+};
+static constexpr ClanWarActionMode clan_war_action_modes[] = {
+    {ClanWar::CLANWAR_ACTION_MOVE, ClanWar::CLANWAR_STATE_MOVE},
+    {ClanWar::CLANWAR_ACTION_DEBUFF, ClanWar::CLANWAR_STATE_DEBUFF},
+    {ClanWar::CLANWAR_ACTION_BUFF, ClanWar::CLANWAR_STATE_BUFF}};
 
 // What the player can do, by ClanWar::State. Past turns have no hint.
 static constexpr core::Text clan_war_hints[] = {
@@ -50,27 +57,27 @@ void Screen_WorldMap_ClanWar::fillup(DisplayObject& wg_map, const ClanWar& clanw
 }
 
 std::optional<ClanWar::Action> Screen_WorldMap_ClanWar::chosenAction() const {
-  const bool is_choosing_target = curr_state_ >= first_action_state;
-  if (!is_choosing_target) return std::nullopt;
-  return static_cast<ClanWar::Action>(curr_state_ - first_action_state);
+  for (const ClanWarActionMode& mode : clan_war_action_modes) {
+    if (mode.state == curr_state_) return mode.action;
+  }
+  return std::nullopt;
 }
 
 void Screen_WorldMap_ClanWar::toggleAction(ClanWar::Action action) {
   const bool is_chosen = chosenAction() == action;
-  setState(is_chosen ? ClanWar::CLANWAR_STATE_NONE
-                     : static_cast<ClanWar::State>(first_action_state + action));
+  if (is_chosen) return setState(ClanWar::CLANWAR_STATE_NONE);
+  const auto* mode = std::ranges::find(clan_war_action_modes, action, &ClanWarActionMode::action);
+  setState(mode->state);
 }
 
 void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
   curr_state_ = state;
   const bool takes_part = actions_available_.has_value();
   const bool shows_history = !takes_part || state == ClanWar::CLANWAR_STATE_HISTORY;
-  wg_history_.visible = shows_history;
-  wg_actions_.visible = !shows_history;
-  wg_fallen_.visible = false;  // until showFallen is called
+  showOnly(shows_history ? &wg_history_ : &wg_actions_);
   if (!takes_part) return;
 
-  for (std::size_t i = 0; i < action_buttons.size(); ++i) updateActionButton(static_cast<ClanWar::Action>(i));
+  for (const ClanWarActionMode& mode : clan_war_action_modes) updateActionButton(mode.action);
   const bool is_any_action_left = runtime::holds(*actions_available_, true);
   if (is_any_action_left) {
     lbl_hint.setText(gui.language.tr(clan_war_hints[state]));
@@ -78,6 +85,11 @@ void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
     lbl_hint.setText(gui.language.tr("Приказы отданы. Они исполнятся, когда закончится ход.",
                                      "Your orders are given. They are carried out when the turn ends."));
   }
+}
+
+// Hides all parts below the clans if `part` is null.
+void Screen_WorldMap_ClanWar::showOnly(const DisplayObject* part) {
+  for (DisplayObject* other : {&wg_history_, &wg_actions_, &wg_fallen_}) other->visible = other == part;
 }
 
 // While the player chooses the target of one action, the buttons of the others are pale and can't be clicked.
@@ -114,16 +126,11 @@ void Screen_WorldMap_ClanWar::showTurn(std::uint32_t turn, std::uint32_t last) {
   lbl_turn_.setText(std::to_string(turn) + "/" + std::to_string(last));
 }
 
-void Screen_WorldMap_ClanWar::showFallen() {
-  hideHistory();
-  wg_fallen_.visible = true;
-}
-
 void Screen_WorldMap_ClanWar::update(std::uint32_t team1_damage, std::uint32_t team2_damage,
                                      std::optional<double> next_turn_ms) {
   const auto show_damage = [](const Banner& clan, std::uint32_t damage, std::uint32_t enemy_damage) {
     clan.wg_damage.visible = damage > 0;
-    clan.wg_mark.visible = damage > enemy_damage;  // marks the leading clan
+    clan.wg_mark.visible = damage > enemy_damage;
     if (damage > 0) clan.lbl_damage.setText(core::FormatPrice(damage));
   };
   show_damage(wg_clans_[0], team1_damage, team2_damage);

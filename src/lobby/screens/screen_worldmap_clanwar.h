@@ -24,8 +24,9 @@ class Screen_WorldMap_ClanWar : public Screen {
   std::optional<std::string_view> title() const override { return ""; }
   bool isMap() const override { return true; }
 
+  // The state is the screen's mode: the past turns, the actions, or the choice of an action's target.
   ClanWar::State state() const { return curr_state_; }
-  void setState(ClanWar::State state);  // selects a mode of the screen
+  void setState(ClanWar::State state);
   // The action whose target the player is choosing; not set in the other modes
   std::optional<ClanWar::Action> chosenAction() const;
   void toggleAction(ClanWar::Action action);  // chooses the action, or cancels it if it is the chosen one
@@ -34,12 +35,17 @@ class Screen_WorldMap_ClanWar : public Screen {
   static runtime::Rgb colorOf(ClanWar::Action action);
 
   void showTurn(std::uint32_t turn, std::uint32_t last);  // `last` is the last turn that has passed
-  void hideHistory() { wg_history_.visible = false; }
-  void showFallen();  // shows that the player's army has fallen and can't act any more
+  // These replace the past turns or the actions, until the next call of setState.
+  void hideHistory() { showOnly(nullptr); }
+  void showFallen() {
+    showOnly(&wg_fallen_);
+  }  // says that the player's army has fallen and can't act any more
 
   Button& btn_back = child("btn_back");
-  Button &btn_prev = child("wg_history.btn_prev"), &btn_next = child("wg_history.btn_next"),
-         &btn_latest = child("wg_history.btn_latest");
+  Button& btn_prev = child("wg_history.btn_prev");
+  Button& btn_next = child("wg_history.btn_next");
+  Button& btn_latest = child("wg_history.btn_latest");
+  // By ClanWar::Action
   std::array<Button*, 3> action_buttons{&button("wg_actions.btn_move"), &button("wg_actions.btn_debuff"),
                                         &button("wg_actions.btn_buff")};
   TextField& lbl_hint = child("wg_actions.lbl_hint");  // what the player can do now
@@ -47,17 +53,21 @@ class Screen_WorldMap_ClanWar : public Screen {
  private:
   struct Banner {
     Symbol& banner;
-    DisplayObject &wg_damage = banner.child("wg_damage"), &wg_mark = banner.child("wg_mark");
+    DisplayObject& wg_damage = banner.child("wg_damage");
     TextField& lbl_damage = banner.child("wg_damage.lbl_damage");
+    DisplayObject& wg_mark = banner.child("wg_mark");  // marks the leading clan
   };
 
+  void showOnly(const DisplayObject* part);
   void updateActionButton(ClanWar::Action action);
 
   std::array<Banner, 2> wg_clans_ = children("wg_clan");
-  DisplayObject &wg_history_ = child("wg_history"), &wg_actions_ = child("wg_actions"),
-                &wg_fallen_ = child("wg_fallen");
-  TextField &lbl_turn_ = child("wg_history.lbl_turn"),
-            &lbl_timer_ = child("wg_actions.wg_timer_block.lbl_timer");
+  // The parts below the clans. At most one of them is visible.
+  DisplayObject& wg_history_ = child("wg_history");
+  DisplayObject& wg_actions_ = child("wg_actions");
+  DisplayObject& wg_fallen_ = child("wg_fallen");
+  TextField& lbl_turn_ = child("wg_history.lbl_turn");
+  TextField& lbl_timer_ = child("wg_actions.wg_timer_block.lbl_timer");
   const std::shared_ptr<runtime::Glow> filter_button_glow_ = std::make_shared<runtime::Glow>();
   ClanWar::State curr_state_ = ClanWar::CLANWAR_STATE_NONE;
   std::optional<Actions> actions_available_;  // not set if the player only watches
