@@ -245,7 +245,6 @@ const Samples screenSamples = {
        const std::string table = rankingTable();
        screen.layoutControls(/*height=*/720);
        screen.setActiveCategory(ScoreTableType::RATING_CURRENT);
-       screen.setLoadingState(false);
        screen.fillup(table, /*own_qvuid=*/"se@rich", /*on_entry_click_fn=*/{});
 
        const std::string firstDay = core::FormatMediumDate(lobby.language, 1.7e12);
@@ -306,9 +305,8 @@ const Samples screenSamples = {
        Screen_Clanshop& screen = lobby.screens.get<Screen_Clanshop>();
        screen.fillup(lobby.session, lobby.icons, /*discount_perc=*/10, /*on_purchase_click_fn=*/{},
                      /*on_item_info_click_fn=*/{});
-       screen.military_ranks = {"mrank_10", "mrank_11", "mrank_12"};
        screen.lbl_honor.setText("640");
-       screen.activateCategory(ClanShopItemType::CATEGORY_MILITARYRANK);
+       screen.activateCategory(ClanShopItemType::CATEGORY_MILITARYRANK, {"mrank_10", "mrank_11", "mrank_12"});
      }},
     {"screen_clanaltar",
      [](SampleLobby& lobby) {
@@ -324,19 +322,20 @@ const Samples screenSamples = {
      }},
     {"screen_clanwarlist",
      [](SampleLobby& lobby) {
-       const std::vector<Screen_ClanWarList::Slot> slots{{},   // a war for which the player can register
-                                                         "3",  // a registration with three members
-                                                         sampleWar,
-                                                         "BEARS@1@2@FOXES@3@4@mire@8@1",
-                                                         "unreadable"};
+       const std::vector<Screen_ClanWarList::Slot> slots{
+           Screen_ClanWarList::OpenRegistration{}, Screen_ClanWarList::OngoingRegistration{.members = 3},
+           Screen_ClanWarList::ActiveWar{sampleWar},
+           Screen_ClanWarList::ActiveWar{"BEARS@1@2@FOXES@3@4@mire@8@1"},
+           Screen_ClanWarList::ActiveWar{"unreadable"}};
        lobby.screens.get<Screen_ClanWarList>().fillup(lobby.session, slots, /*on_action_fn=*/{},
                                                       /*on_info_fn=*/{});
      }},
     {"screen_clanwarlist.own",
      [](SampleLobby& lobby) {
        lobby.session.user.activeClanWar = sampleWar;
-       lobby.screens.get<Screen_ClanWarList>().fillup(lobby.session, {sampleWar}, /*on_action_fn=*/{},
-                                                      /*on_info_fn=*/{});
+       lobby.screens.get<Screen_ClanWarList>().fillup(
+           lobby.session, {Screen_ClanWarList::ActiveWar{sampleWar}}, /*on_action_fn=*/{},
+           /*on_info_fn=*/{});
      }},
     {"screen_clanwarinfo",
      [](SampleLobby& lobby) {
@@ -447,7 +446,8 @@ const Samples screenSamples = {
        const auto emptyMap = std::make_shared<runtime::Container>();  // becomes a child of the screen
        Screen_WorldMap& screen = lobby.screens.get<Screen_WorldMap>();
        screen.fillup(*emptyMap, /*enable_respts=*/true);
-       screen.update(/*expts=*/20, /*expts_timer=*/3725, /*respts=*/5, /*respts_timer=*/59);
+       screen.update(/*expts=*/{.amount = 20, .seconds_to_next = 3725},
+                     /*respts=*/{.amount = 5, .seconds_to_next = 59});
      }},
     {"screen_shop",
      [](SampleLobby& lobby) {

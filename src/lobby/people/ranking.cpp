@@ -95,7 +95,7 @@ void Ranking::showNewSeasonWhenItBegins() {
 void Ranking::loadTable() {
   last_known_season_ = seasons().current_season_id;
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
-  screen.setLoadingState(true);
+  screen.showLoading();
   const Record params = {{"season_id", shown_season_}, {"table_type", screen.activeCategory()}};
   client_.requests.modalServerRequest("ranktable.fetch", params,
                                       [this](const RecordPtr& answer) { showTable(answer); });
@@ -104,7 +104,6 @@ void Ranking::loadTable() {
 // `answer` is null if the server hasn't answered. The screen then says that there is no data.
 void Ranking::showTable(const RecordPtr& answer) {
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
-  screen.setLoadingState(false);
   const bool lists_clans = screen.activeCategory() == ScoreTableType::CLAN;
   const auto on_entry_click = [this, lists_clans](const std::string& id) {
     if (lists_clans) {

@@ -43,39 +43,41 @@ void Screen_Ranking::setActiveCategory(std::string_view id) {
   }
 }
 
-void Screen_Ranking::setLoadingState(bool loading) {
-  lbl_nodata_.visible = loading;
-  lbl_nodata_.setText(gui.language.tr("Загрузка...", "Loading..."));
-  for (Symbol* column : wg_columns_) column->visible = !loading;
-  lbl_my_position_.visible = !loading;
-  lbl_season.visible = !loading;
-  lbl_season_info.visible = !loading;
-  if (wg_pages_) wg_pages_->visible = !loading;
-  wg_top_hilight_.visible = false;  // only the first page has highlights
-}
-
-// Tables
+void Screen_Ranking::showLoading() { show(Content::loading); }
 
 void Screen_Ranking::fillup(const std::optional<std::string>& table, const std::string& own_qvuid,
                             std::function<void(const std::string&)> on_entry_click_fn) {
   on_entry_click_fn_ = std::move(on_entry_click_fn);
-  if (wg_pages_) removeChild(*wg_pages_);
-  wg_pages_.reset();
   bound_table_data_.clear();
   if (table) bound_table_data_ = readScoreTable(*table, active_category_, gui.language);
-  if (bound_table_data_.empty()) {
-    showNoData();
-    return;
-  }
+  lbl_my_position_.setText(positionText(own_qvuid));
+  if (bound_table_data_.empty()) return show(Content::no_data);
 
-  lbl_nodata_.visible = false;
-  wg_navigation_bar_.visible = true;
-  for (Symbol* column : wg_columns_) column->visible = true;
-  showOwnPosition(own_qvuid);
-
+  show(Content::table);
   addPageMarks();
   showPage(/*offset=*/0);
 }
+
+// Shows or hides all parts that depend on whether there is a table.
+void Screen_Ranking::show(Content content) {
+  const bool is_loading = content == Content::loading;
+  const bool has_table = content == Content::table;
+  for (Symbol* column : wg_columns_) column->visible = has_table;
+  wg_top_hilight_.visible = has_table;
+  lbl_my_position_.visible = !is_loading;
+  lbl_season.visible = !is_loading;
+  lbl_season_info.visible = !is_loading;
+
+  lbl_nodata_.visible = !has_table;
+  lbl_nodata_.setText(is_loading ? gui.language.tr("Загрузка...", "Loading...")
+                                 : gui.language.tr("НЕТ ДАННЫХ...", "NO DATA..."));
+
+  if (wg_pages_) removeChild(*wg_pages_);  // addPageMarks adds those of the new table
+  wg_pages_.reset();
+  if (!is_loading) wg_navigation_bar_.visible = has_table;  // while loading, it stays as it was
+}
+
+// Tables
 
 // Adds the marks beside the table with which the player turns its pages.
 void Screen_Ranking::addPageMarks() {
@@ -92,38 +94,26 @@ void Screen_Ranking::addPageMarks() {
 }
 
 // Tells the players which place they have reached.
-void Screen_Ranking::showOwnPosition(const std::string& own_qvuid) {
+std::string Screen_Ranking::positionText(const std::string& own_qvuid) const {
   const core::Language& language = gui.language;
-  if (active_category_ == ScoreTableType::CLAN) {  // the table contains no players
-    lbl_my_position_.setText(
+  const bool shows_clans = active_category_ == ScoreTableType::CLAN;
+  if (bound_table_data_.empty()) {
+    return std::string(shows_clans ? language.tr("Нет кланов.", "No clans found.")
+                                   : language.tr("Нет игроков.", "No players found."));
+  }
+  if (shows_clans) {
+    return std::string(
         language.tr("Очки клана зарабатываются в войнах", "Clan points are earned in clan wars"));
-    return;
   }
 
   const auto own = std::ranges::find(bound_table_data_, own_qvuid, &ScoreTableEntry::qvuid);
   const bool is_in_table = own != bound_table_data_.end();
-  if (is_in_table) {
-    const auto position = own - bound_table_data_.begin() + 1;
-    lbl_my_position_.setText(
-        language.tr("Вы находитесь на почетном %1-м месте!", "You're ranked #%1!", {position}));
-  } else {
-    lbl_my_position_.setText(
+  if (!is_in_table) {
+    return std::string(
         language.tr("Увы, вы пока не вошли в топ игроков.", "You are not among the best players yet."));
   }
-}
-
-void Screen_Ranking::showNoData() {
-  for (Symbol* column : wg_columns_) column->visible = false;
-  wg_top_hilight_.visible = false;
-  wg_navigation_bar_.visible = false;
-  lbl_nodata_.visible = true;
-  lbl_nodata_.setText(gui.language.tr("НЕТ ДАННЫХ...", "NO DATA..."));
-  const bool shows_clans = active_category_ == ScoreTableType::CLAN;
-  if (shows_clans) {
-    lbl_my_position_.setText(gui.language.tr("Нет кланов.", "No clans found."));
-  } else {
-    lbl_my_position_.setText(gui.language.tr("Нет игроков.", "No players found."));
-  }
+  const auto position = own - bound_table_data_.begin() + 1;
+  return language.tr("Вы находитесь на почетном %1-м месте!", "You're ranked #%1!", {position});
 }
 
 // Shows the page that begins with the entry at this index.
@@ -131,9 +121,8 @@ void Screen_Ranking::showPage(std::size_t offset) {
   page_offset_ = offset;
 
   // The first page highlights the best three.
-  wg_top_hilight_.visible = offset == 0;
   for (std::size_t i = 0; i < wg_top_rows_.size(); ++i) {
-    wg_top_rows_[i]->visible = i < bound_table_data_.size();
+    wg_top_rows_[i]->visible = offset == 0 && i < bound_table_data_.size();
   }
 
   for (std::size_t i = 0; i < wg_entries_.size(); ++i) {
