@@ -15,15 +15,18 @@
 
 namespace {
 
-void categoryChange(benchmark::State& state) {
+void categoryChanges(benchmark::State& state) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
   lobby.show("screen_shop");
   lobby::Screen_Shop& shop = lobby.screens.get<lobby::Screen_Shop>();
-  std::uint32_t category = 0;
-  for (auto _ : state) shop.activateCategory(static_cast<lobby::ShopItemType>(++category % 4));
+  const lobby::AllItemsDatabase& items = lobby.session.items;
+  for (auto _ : state) {
+    shop.activateCategory(lobby::ShopItemType::CATEGORY_BOOSTERS, items.boosters);
+    shop.activateCategory(lobby::ShopItemType::CATEGORY_CHESTS, items.chests);
+  }
 }
-BENCHMARK(categoryChange)->Unit(benchmark::kMicrosecond);
+BENCHMARK(categoryChanges)->Unit(benchmark::kMicrosecond);
 
 void wheelFrame(benchmark::State& state) {
   const auto clock = std::make_shared<runtime::ManualClock>();

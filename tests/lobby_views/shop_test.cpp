@@ -88,20 +88,21 @@ TEST_F(ShopViews, ShopShowsItemsOrTheActiveVipAccount) {
   lobby.show("screen_shop");
   Screen_Shop& shop = lobby.screens.get<Screen_Shop>();
   const runtime::DisplayObject& vipAccount = shop.displayObject("wg_vip");
-  shop.activateCategory(ShopItemType::CATEGORY_BOOSTERS);
+  const AllItemsDatabase& items = lobby.session.items;
+  shop.activateCategory(ShopItemType::CATEGORY_BOOSTERS, items.boosters);
   EXPECT_EQ(numItemsIn(shop), 3) << "there are three boosters";
   EXPECT_FALSE(vipAccount.visible);
 
-  shop.activateCategory(ShopItemType::CATEGORY_VIP);
+  shop.activateCategory(ShopItemType::CATEGORY_VIP, items.vips);
   EXPECT_EQ(numItemsIn(shop), 1) << "the player can buy a VIP account";
   EXPECT_FALSE(vipAccount.visible);
 
   constexpr double day = 24 * 60 * 60 * 1000;  // milliseconds
-  shop.activateCategory(ShopItemType::CATEGORY_VIP, /*generic_vip_ends=*/clock->unixTime() + day);
+  shop.showVipAccount(/*generic_vip_ends=*/clock->unixTime() + day);
   EXPECT_EQ(numItemsIn(shop), 0) << "the player has one already";
   EXPECT_TRUE(vipAccount.visible);
 
-  shop.activateCategory(ShopItemType::CATEGORY_BOOSTERS);
+  shop.activateCategory(ShopItemType::CATEGORY_BOOSTERS, items.boosters);
   EXPECT_EQ(numItemsIn(shop), 3);
   EXPECT_FALSE(vipAccount.visible);
 }
@@ -110,20 +111,17 @@ TEST_F(ShopViews, ShopShowsItemsOrTheActiveVipAccount) {
 TEST_F(ShopViews, ShopUpdatesItsPacksAfterAReset) {
   lobby.show("screen_shop");
   Screen_Shop& shop = lobby.screens.get<Screen_Shop>();
-  shop.packs_category = {"fuse1pack"};
-  shop.activateCategory(ShopItemType::CATEGORY_PACKS);
+  shop.activateCategory(ShopItemType::CATEGORY_PACKS, {"fuse1pack"});
   EXPECT_EQ(numItemsIn(shop), 1);
 
-  shop.packs_category = {};
-  shop.activateCategory(ShopItemType::CATEGORY_PACKS);
+  shop.activateCategory(ShopItemType::CATEGORY_PACKS, {});
   EXPECT_EQ(numItemsIn(shop), 1) << "the category is open already";
   shop.resetCategory();
-  shop.activateCategory(ShopItemType::CATEGORY_PACKS);
+  shop.activateCategory(ShopItemType::CATEGORY_PACKS, {});
   EXPECT_EQ(numItemsIn(shop), 0);
 
-  shop.packs_category = {"tut_fd"};
   shop.resetCategory();
-  EXPECT_THROW(shop.activateCategory(ShopItemType::CATEGORY_PACKS), runtime::AssertionError)
+  EXPECT_THROW(shop.activateCategory(ShopItemType::CATEGORY_PACKS, {"tut_fd"}), runtime::AssertionError)
       << "\"tut_fd\" isn't in the price list";
 }
 

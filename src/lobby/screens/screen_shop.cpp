@@ -38,40 +38,14 @@ void Screen_Shop::selectCategory(ShopItemType category) {
   SetDisplayObjectSelectionState(button, true);
 }
 
-void Screen_Shop::activateCategory(ShopItemType category, std::optional<double> generic_vip_ends) {
-  const bool is_vip = generic_vip_ends.has_value();  // only for the VIP category
-  const bool is_open = category == active_cat_;
-  if (is_open && !is_vip) return;  // the VIP time is shown again, since it changes with each purchase
-
+void Screen_Shop::activateCategory(ShopItemType category, const ItemIds& ids) {
+  if (category == active_cat_) return;
   selectCategory(category);
-  if (is_vip) {
-    showVip(*generic_vip_ends);
-  } else {
-    showGoods(idsOf(category));
-  }
-}
-
-// Returns the ids of the items in this category.
-const std::vector<std::string>& Screen_Shop::idsOf(ShopItemType category) const {
-  const AllItemsDatabase& items = session_->items;
-  switch (category) {
-    case ShopItemType::CATEGORY_BOOSTERS:
-      return items.boosters;
-    case ShopItemType::CATEGORY_CATALYSTS:
-      return items.catalysts;
-    case ShopItemType::CATEGORY_CHESTS:
-      return items.chests;
-    case ShopItemType::CATEGORY_ELIXIRS:
-      return items.elixirs;
-    case ShopItemType::CATEGORY_VIP:
-      return items.vips;
-    default:
-      return packs_category;
-  }
+  showGoods(ids);
 }
 
 // Offers these items for coins or emeralds.
-void Screen_Shop::showGoods(const std::vector<std::string>& ids) {
+void Screen_Shop::showGoods(const ItemIds& ids) {
   booster_for_tutorial = nullptr;
   wg_vip_.visible = false;
   wg_subscription_.visible = false;
@@ -120,13 +94,13 @@ std::string Screen_Shop::dateAndTime(double time) const {
   return date + "\n" + core::FormatShortTime(gui.language, time);
 }
 
-// Shows when the player's VIP account ends.
-void Screen_Shop::showVip(double end) {
+void Screen_Shop::showVipAccount(double generic_vip_ends) {
+  selectCategory(ShopItemType::CATEGORY_VIP);
   wg_vip_.visible = true;
   wg_subscription_.visible = false;
   for (Slot& slot : wg_slots_) slot.symbol.visible = false;
   wg_vip_.textField("lbl_desc").setText(vipDescription(gui.language, session_->server_vars));
-  wg_vip_.textField("lbl_period_end").setText(dateAndTime(end));
+  wg_vip_.textField("lbl_period_end").setText(dateAndTime(generic_vip_ends));
 }
 
 void Screen_Shop::showSubscriptions(const std::vector<platform::InappSKU>& products,
@@ -165,9 +139,9 @@ void Screen_Shop::showSubscriptionProduct(Slot& slot, const InventorySKU& sku,
     constexpr double logo_width = 31, logo_x = 20, logo_y = 10;
     const auto image = std::make_shared<runtime::Image>(logo);
     image->setScale(logo_width / image->width());
-    slot.symbol.symbol("wg_price_inapp").replaceChild(image, "logo", logo_x, logo_y);
+    slot.wg_price_inapp.replaceChild(image, "logo", logo_x, logo_y);
   }
-  slot.symbol.textField("wg_price_inapp.lbl_price").setText(product.display_price);
+  slot.lbl_money.setText(product.display_price);
 }
 
 // Shows when the subscription ends or is renewed, and the button that cancels or resumes it.

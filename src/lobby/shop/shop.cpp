@@ -93,28 +93,48 @@ void Shop::fillShop(ShopItemType category) {
 }
 
 // Packages are only offered to players who lack something that they contain.
-static std::vector<std::string> packagesFor(const GameSession& session) {
+static ItemIds packagesFor(const GameSession& session) {
   const User& user = session.user;
   const ServerVariables::Amounts& ratings_by_league = session.server_vars.league_thresholds;
   const bool is_below_top_league = !ratings_by_league.empty() && user.rating() < ratings_by_league.back();
 
-  std::vector<std::string> packages;
-  if (is_below_top_league) packages.emplace_back(Config::RATINGPACK_ID);
+  ItemIds packs_category;
+  if (is_below_top_league) packs_category.emplace_back(Config::RATINGPACK_ID);
   const ItemIds missing_fuse1_cards = user.missingCards(session.items.fuse1_cards);
   const ItemIds missing_fuse2_cards = user.missingCards(session.items.fuse2_cards);
-  if (!missing_fuse1_cards.empty()) packages.emplace_back(Config::FUSE1PACK_ID);
-  if (!missing_fuse2_cards.empty()) packages.emplace_back(Config::FUSE2PACK_ID);
-  return packages;
+  if (!missing_fuse1_cards.empty()) packs_category.emplace_back(Config::FUSE1PACK_ID);
+  if (!missing_fuse2_cards.empty()) packs_category.emplace_back(Config::FUSE2PACK_ID);
+  return packs_category;
 }
 
 void Shop::activateCategory(ShopItemType category) {
   if (isForSubscriptions(category)) return showSubscriptions();
 
   Screen_Shop& screen = client_.screens.get<Screen_Shop>();
-  if (category == ShopItemType::CATEGORY_PACKS) screen.packs_category = packagesFor(*client_.session);
-  std::optional<double> vip_end;  // only shown in the category VIP
-  if (category == ShopItemType::CATEGORY_VIP) vip_end = vipEnd();
-  screen.activateCategory(category, vip_end);
+  if (category == ShopItemType::CATEGORY_VIP) {
+    const std::optional<double> vip_end = vipEnd();
+    if (vip_end) return screen.showVipAccount(*vip_end);
+  }
+  if (category == ShopItemType::CATEGORY_PACKS) packages_ = packagesFor(*client_.session);
+  screen.activateCategory(category, itemsOf(category));
+}
+
+const ItemIds& Shop::itemsOf(ShopItemType category) const {
+  const AllItemsDatabase& items = client_.items;
+  switch (category) {
+    case ShopItemType::CATEGORY_BOOSTERS:
+      return items.boosters;
+    case ShopItemType::CATEGORY_CATALYSTS:
+      return items.catalysts;
+    case ShopItemType::CATEGORY_CHESTS:
+      return items.chests;
+    case ShopItemType::CATEGORY_ELIXIRS:
+      return items.elixirs;
+    case ShopItemType::CATEGORY_VIP:
+      return items.vips;
+    default:
+      return packages_;
+  }
 }
 
 void Shop::showSubscriptions() {
@@ -134,9 +154,9 @@ std::optional<double> Shop::vipEnd() {
 
 void Shop::removePackage(const std::string& package) {
   Screen_Shop& screen = client_.screens.get<Screen_Shop>();
-  std::erase(screen.packs_category, package);
+  std::erase(packages_, package);
   screen.resetCategory();  // so that the open category is redrawn
-  screen.activateCategory(ShopItemType::CATEGORY_PACKS);
+  screen.activateCategory(ShopItemType::CATEGORY_PACKS, packages_);
   client_.gui.sounds.Play("gong");
 }
 

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "lobby/navigator.h"
+#include "lobby/rules/all_items_database.h"
 #include "lobby/shop/vip_subscriptions.h"
 
 namespace lobby {
@@ -30,10 +31,12 @@ class Shop {
   void fillShop(ShopItemType category);
   bool isForSubscriptions(ShopItemType category) const;
   void showSubscriptions();
+  const ItemIds& itemsOf(ShopItemType category) const;
   std::optional<double> vipEnd();
 
   Client& client_;
   VipSubscriptions subscriptions_{client_};
+  ItemIds packages_;  // what the last category offers to the player
 };
 
 }  // namespace lobby
