@@ -90,10 +90,10 @@ void MinerChoice::confirmFriend(const platform::SocialNetworkUser& candidate) {
 
 void MinerChoice::closeAndAssign(const std::string& worker) {
   client_.frame.closeModalDialog(
-      client_.dialogs.get<Dialog_AssignMiner>(), [this, worker] { assign(worker); }, Frame::instantly);
+      client_.dialogs.get<Dialog_AssignMiner>(), [this, worker] { assignMiner(worker); }, Frame::instantly);
 }
 
-void MinerChoice::assign(const std::string& worker) {
+void MinerChoice::assignMiner(const std::string& worker) {
   runtime::Record params = {{"building_id", mine_id_}, {"index", slot_idx_}};
   const bool is_friend = worker != InventoryBuildingMine::MINER;
   if (is_friend) params["uid"] = worker;
@@ -107,9 +107,7 @@ void MinerChoice::assign(const std::string& worker) {
 // Called when the server has assigned the worker.
 void MinerChoice::onAssigned(const std::string& worker) {
   mine().assignSlot(slot_idx_, worker);
-  Screen_Mine& screen = client_.screens.get<Screen_Mine>();
-  screen.assignMiner(*client_.session, slot_idx_);
-  screen.updateEstimatedMinings(*client_.session);
+  client_.screens.get<Screen_Mine>().showNewWorker(*client_.session, slot_idx_);
 
   if (worker == InventoryBuildingMine::MINER) {
     client_.track.CustomEvent(Metric::ASSIGNED_MINE_SLOT_TO_MINER);

@@ -26,7 +26,7 @@ class MinerChoice {
   void confirmFriend(const platform::SocialNetworkUser& candidate);
   void closeAndAssign(const std::string& worker);
   // `worker` is a friend's id or InventoryBuildingMine::MINER, as in the slots of mines.
-  void assign(const std::string& worker);
+  void assignMiner(const std::string& worker);
   void onAssigned(const std::string& worker);
 
   Client& client_;

@@ -118,11 +118,13 @@ void Screen_Mine::replacePages(std::vector<double> row_offsets) {
   addChild(wg_pages_);
 }
 
-void Screen_Mine::assignMiner(const GameSession& session, std::size_t slot_idx) {
+void Screen_Mine::showNewWorker(const GameSession& session, std::size_t slot_idx) {
   const std::string& worker = mine(session).slots.at(slot_idx);
   slots_.at(slot_idx).showWorker(session, worker);
+  updateEstimatedMinings(session);
 }
 
+// Shows the mine's load, which depends on its workers.
 void Screen_Mine::updateEstimatedMinings(const GameSession& session) {
   const std::uint32_t load = session.mineReward(mine(session));
   lbl_mined_value_.setText(core::FormatPrice(load));

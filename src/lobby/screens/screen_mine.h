@@ -15,7 +15,8 @@ namespace lobby {
 
 class Screen_Mine : public Screen {
  public:
-  // Called when an empty slot is clicked; slots are numbered from 0, across all rows
+  // Called when the player wants to assign a worker to an empty slot: a friend, or a miner, which is a robot.
+  // Slots are numbered from 0, across all rows.
   using AssignMiner = std::function<void(std::size_t slot_idx)>;
 
   explicit Screen_Mine(Gui& gui);
@@ -23,11 +24,12 @@ class Screen_Mine : public Screen {
   void layoutControls(double height) override;
   // `sku_id` is the id of the mine, such as "bld_goldmine".
   void fillup(const GameSession& session, const std::string& sku_id, AssignMiner on_assign_miner_click_fn);
-  void update(const GameSession& session);                             // once a frame
-  void assignMiner(const GameSession& session, std::size_t slot_idx);  // shows a new worker
-  void updateEstimatedMinings(const GameSession& session);             // call this when workers change
+  void update(const GameSession& session);  // once a frame
+  // Shows somebody who has begun to work in this slot, and the larger load.
+  void showNewWorker(const GameSession& session, std::size_t slot_idx);
 
-  Button &btn_back = child("btn_back"), &btn_collect = child("btn_collect");
+  Button& btn_back = child("btn_back");
+  Button& btn_collect = child("btn_collect");
   Symbol* first_miner_row_for_tutorial = nullptr;
 
  private:
@@ -36,17 +38,25 @@ class Screen_Mine : public Screen {
   Symbol& addRow(std::size_t level, std::uint32_t worker_effect);
   void replacePages(std::vector<double> row_offsets);
   void fillSlots(const GameSession& session);
+  void updateEstimatedMinings(const GameSession& session);
 
   std::string sku_id_;
   AssignMiner on_assign_miner_click_fn_;
-  DisplayObject &wg_mask_ = child("wg_mask"), &wg_navigation_bar_ = child("wg_navigation_bar"),
-                &wg_clock_icon_ = child("wg_clock_icon"), &wg_icon_ = child("wg_icon");
+
   runtime::Image& wg_image_ = child("wg_image");
-  TextField &lbl_mined_value_ = child("lbl_mined_value"), &lbl_timer_ = child("lbl_timer");
-  runtime::Container &wg_list_ = make<runtime::Container>(), &wg_rows_ = wg_list_.make<runtime::Container>();
+  DisplayObject& wg_icon_ = child("wg_icon");  // of the resource
+  TextField& lbl_mined_value_ = child("lbl_mined_value");
+  DisplayObject& wg_clock_icon_ = child("wg_clock_icon");
+  TextField& lbl_timer_ = child("lbl_timer");
+  std::optional<long> shown_seconds_;  // on `lbl_timer_`; not set if the label is outdated
+
+  // The list of slots
+  DisplayObject& wg_mask_ = child("wg_mask");  // its area
+  DisplayObject& wg_navigation_bar_ = child("wg_navigation_bar");
+  runtime::Container& wg_list_ = make<runtime::Container>();
+  runtime::Container& wg_rows_ = wg_list_.make<runtime::Container>();
   std::vector<MinerSlot> slots_;  // of all rows
   std::shared_ptr<PageNavigationWidget> wg_pages_;
-  std::optional<long> shown_seconds_;  // on `lbl_timer_`; not set if the label is outdated
 };
 
 }  // namespace lobby
