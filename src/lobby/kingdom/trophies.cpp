@@ -78,7 +78,7 @@ void Trophies::onOpened(const std::string& id, const Record& answer) {
   const std::string type = chest->content_type;  // such as "coins"
   const std::uint32_t amount = user.withBonuses(type, chest->content_amount);
   user.removeTrophy(*chest);
-  client_.screens.get<Screen_Trophies>().cleanupSlot(id);
+  client_.screens.get<Screen_Trophies>().update(*client_.session);  // removes the chest
   client_.gui.sounds.Play("prize_mystery");
   addAndShowContent(type, amount, answer);
   client_.track.CustomEvent(Metric::OPENED_TROPHY);
@@ -148,7 +148,7 @@ void Trophies::requestPlace(const Requests::Price& agreed) {
 void Trophies::addPlace() {
   const InventoryItem& places = client_.session->user.addItem(platform::StaticConfig::WAREHOUSE_SLOT_ID, 1);
   const std::uint32_t bought_places = places.amount;
-  client_.screens.get<Screen_Trophies>().reconstruct(*client_.session);
+  client_.screens.get<Screen_Trophies>().update(*client_.session);  // shows the new place
   client_.gui.sounds.Play("win");
 
   client_.track.CustomEvent(Metric::TROPHY_SLOT_UNLOCKED);

@@ -31,7 +31,7 @@ void Screen_Trophies::fillup(const GameSession& session, Actions actions) {
 }
 
 void Screen_Trophies::update(const GameSession& session) {
-  reconstruct(session);
+  updateSlots(session);
   const std::uint32_t keys = session.user.chestkeys();
   if (shown_keys_ != keys) lbl_chestkeys_value_.setText(std::to_string(keys));
   shown_keys_ = keys;
@@ -45,7 +45,7 @@ static std::uint32_t trophySlotPrice(const ServerVariables& variables, std::size
   return static_cast<std::uint32_t>(variables.buildingValue(BuildingType::WAREHOUSE, row, column));
 }
 
-void Screen_Trophies::reconstruct(const GameSession& session) {
+void Screen_Trophies::updateSlots(const GameSession& session) {
   const InventoryItem* bought_slots =
       session.user.inventoryGenericItem(platform::StaticConfig::WAREHOUSE_SLOT_ID);
   const std::size_t num_bought = bought_slots ? bought_slots->amount : 0;
@@ -61,15 +61,8 @@ void Screen_Trophies::reconstruct(const GameSession& session) {
     } else if (const InventoryTrophy* chest = session.user.inventoryTrophy(chestId(i))) {
       slot.showChest(session, *chest);
     } else {
-      slot.showNothing();
+      slot.cleanupSlot();
     }
-  }
-}
-
-void Screen_Trophies::cleanupSlot(const std::string& chest) {
-  for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
-    if (chestId(i) == chest) wg_slots_[i].showNothing();
-    wg_slots_[i].expireTexts();  // the other chests show their current prices at once
   }
 }
 

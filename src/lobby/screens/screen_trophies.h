@@ -12,20 +12,22 @@ namespace lobby {
 class Screen_Trophies : public Screen {
  public:
   struct Actions {
-    std::function<void(const std::string&chest)> open, speedup;
-    std::function<void(std::uint32_t price)> purchase;  // the price of another slot, in emeralds
+    std::function<void(const std::string& chest)> open;     // the id of a chest whose time is over
+    std::function<void(const std::string& chest)> speedup;  // offers to open it before its time
+    std::function<void(std::uint32_t price)> purchase;      // the price of another slot, in emeralds
   };
 
   explicit Screen_Trophies(Gui& gui);
   std::optional<std::string_view> title() const override;
   void fillup(const GameSession& session, Actions actions);
-  void update(const GameSession& session);       // once a frame
-  void reconstruct(const GameSession& session);  // fills all slots; call this when one has been bought
-  void cleanupSlot(const std::string& chest);    // empties the slot of a chest that has been opened
+  void update(const GameSession& session);  // once a frame; also shows new slots and removed chests
 
-  Button &btn_back = child("btn_back"), &btn_add_chestkeys = child("wg_stock.btn_add_chestkeys");
+  Button& btn_back = child("btn_back");
+  Button& btn_add_chestkeys = child("wg_stock.btn_add_chestkeys");
 
  private:
+  void updateSlots(const GameSession& session);
+
   std::array<TrophySlot, 12> wg_slots_ = children("wg_slot");
   TextField& lbl_chestkeys_value_ = child("wg_stock.lbl_chestkeys_value");
   std::optional<std::uint32_t> shown_keys_;
