@@ -22,37 +22,29 @@ std::optional<std::string_view> Screen_ClanSearch::title() const {
 
 void Screen_ClanSearch::fillup(std::uint32_t search_price, Choose on_slot_chosen) {
   on_slot_chosen_ = std::move(on_slot_chosen);
-  // The button has the labels of an upgrade button, but starts the search.
-  btn_search.textField("lbl_price").setText(gui.language.tr("цена", "price"));
-  btn_search.textField("lbl_upgrade").setText(gui.language.tr("ПОИСК...", "SEARCH..."));
   btn_search.textField("lbl_price_value").setText(core::FormatPrice(search_price));
-  btn_search.displayObject("wg_scroll_icon").visible = false;  // the search costs coins
-  displayObject("wg_gears_anim").visible = false;
-  displayObject("lbl_searching").visible = false;
   lbl_tag.setText("");
-  for (Button* button : btn_slots_) button->setText(gui.language.tr("ВСТУПИТЬ", "JOIN"));
   searchOptionAnyClan();      // preselects this option
   setVariants(std::nullopt);  // offers to create a clan, until some have been found
 }
 
-void Screen_ClanSearch::searchOptionAnyClan() { selectSearchOption(/*any_clan=*/true); }
+void Screen_ClanSearch::searchOptionAnyClan() { selectSearchOption(/*by_tag=*/false); }
 
-void Screen_ClanSearch::searchOptionByTag() { selectSearchOption(/*any_clan=*/false); }
+void Screen_ClanSearch::searchOptionByTag() { selectSearchOption(/*by_tag=*/true); }
 
-// Ticks one of the two check boxes, "any clan" or "by tag". Each consists of two buttons in the same place: a
-// ticked one ("yes") and an empty one ("no").
-void Screen_ClanSearch::selectSearchOption(bool any_clan) {
-  btn_anyclan_yes.visible = any_clan;
-  btn_anyclan_no.visible = !any_clan;
-  btn_tagclan_yes.visible = !any_clan;
-  btn_tagclan_no.visible = any_clan;
+// Ticks one of the two check boxes. The input field is only needed to search by tag.
+void Screen_ClanSearch::selectSearchOption(bool by_tag) {
+  searches_by_tag_ = by_tag;
+  btn_anyclan_yes.visible = !by_tag;
+  btn_anyclan_no.visible = by_tag;
+  btn_tagclan_yes.visible = by_tag;
+  btn_tagclan_no.visible = !by_tag;
 
-  // The input field for the tag is only needed to search by tag.
-  const double alpha = any_clan ? 0.35 : 1;
+  const double alpha = by_tag ? 1 : 0.35;
   lbl_tag.alpha = alpha;
   wg_tag_.alpha = alpha;
-  lbl_tag.touchable = !any_clan;
-  if (!any_clan) lbl_tag.takeFocus();
+  lbl_tag.touchable = by_tag;
+  if (by_tag) lbl_tag.takeFocus();
 }
 
 void Screen_ClanSearch::setVariants(std::optional<Clans> clan_variants) {
