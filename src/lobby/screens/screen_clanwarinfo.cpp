@@ -45,11 +45,12 @@ void Screen_ClanWarInfo::fillup(const ClanWar& clanwar, bool takes_part, bool en
 }
 
 void Screen_ClanWarInfo::showCurrentTurn(const ClanWar& clanwar) {
-  const std::string duration = core::FormatTimeInterval(gui.language, clanwar.turn_duration_ms);
-  lbl_notice_.setText(gui.language.tr(
-      "ТЕКУЩИЙ ХОД: %1/%2. КАЖДЫЙ ДЛИТСЯ %3. ПОБЕЖДАЕТ КОМАНДА С НАИБОЛЬШИМ УРОНОМ.",
-      "CURRENT TURN: %1/%2. TURN DURATION: %3. THE TEAM WITH MORE DAMAGE WINS.",
-      {clanwar.turn, clanwar.total_turns, runtime::trimmed(duration)}));  // `duration` may begin with a blank
+  const std::string interval = core::FormatTimeInterval(gui.language, clanwar.turn_duration_ms);
+  const std::string_view duration = runtime::trimmed(interval);  // such as "1H 30M"
+  lbl_notice_.setText(
+      gui.language.tr("ТЕКУЩИЙ ХОД: %1/%2. КАЖДЫЙ ДЛИТСЯ %3. ПОБЕЖДАЕТ КОМАНДА С НАИБОЛЬШИМ УРОНОМ.",
+                      "CURRENT TURN: %1/%2. TURN DURATION: %3. THE TEAM WITH MORE DAMAGE WINS.",
+                      {clanwar.turn, clanwar.total_turns, duration}));
 }
 
 // Shows which clan has won, how long the war took, and the damage of both teams.
@@ -61,9 +62,9 @@ void Screen_ClanWarInfo::showResults(const ClanWar& clanwar, const ClanWarResult
 
   const std::string turns = language.trCount(static_cast<std::int32_t>(results.turns),
                                              {"ход", "хода", "ходов"}, {"turn", "turns", "turns"});
-  // Ends with a full stop, such as "2d. 3h.", so the text below has none after it.
   const double milliseconds = double(results.turns) * clanwar.turn_duration_ms;
-  const std::string duration = core::FormatTimeIntervalInLongForm(language, milliseconds);
+  const std::string duration =  // such as "2d. 3h.", which also ends the sentence
+      core::FormatTimeIntervalInLongForm(language, milliseconds);
   const auto damage_of = [&](std::size_t team) {
     const auto damage = static_cast<std::int32_t>(results.team_damage[team]);
     return core::FormatIntegerWithTriplets(damage);
