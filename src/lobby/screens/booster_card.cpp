@@ -10,7 +10,7 @@ void BoosterCard::fillup(ItemIcons& icons, const InventorySpecialCardSKU* sku) {
   // Undoes what the previous booster's animation has changed.
   slot_.removeChild("frontside");
   face_ = nullptr;
-  is_face_up_ = false;
+  side_ = Side::back;
   wg_backside_.scaleX = 1;
   wg_backside_.visible = true;
   lbl_name_.visible = false;
@@ -36,7 +36,8 @@ void BoosterCard::fillup(ItemIcons& icons, const InventorySpecialCardSKU* sku) {
 }
 
 void BoosterCard::turn(double seconds) {
-  if (is_face_up_) return;
+  ASSERT(face_, "the slot is empty");
+  if (side_ == Side::face) return;
 
   // First, the back gets narrower.
   if (seconds < back_duration) {
@@ -44,7 +45,8 @@ void BoosterCard::turn(double seconds) {
     wg_backside_.scaleX = core::easing::circ_in(1 - progress);
     return;
   }
-  if (wg_backside_.visible) {
+  if (side_ == Side::back) {
+    side_ = Side::turning_face;
     wg_backside_.visible = false;
     face_->visible = true;
     const bool is_skipped = seconds >= back_duration + face_duration;
@@ -67,7 +69,7 @@ void BoosterCard::showFace(double progress) {
   lbl_name_.visible = true;
   wg_name_pad_.visible = true;
   slot_.setClickable(true);
-  is_face_up_ = true;
+  side_ = Side::face;
 }
 
 void BoosterCard::onClick(std::function<void()> handler) { slot_.onClick(std::move(handler)); }
