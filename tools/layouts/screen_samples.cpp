@@ -48,7 +48,7 @@ static void playCups(SampleLobby& lobby, std::optional<bool> isWon = {}) {
   };
   const auto& items = lobby.session.items;
   const auto* card = items.find<InventoryUnitCardSKU>(items.warlock_cards[0]);
-  screen.fillup(/*next_trial_time=*/{}, card, /*price=*/3);
+  screen.showOffer(*card, /*price=*/3);
   screen.btn_gamble.visible = false;
   screen.animateGamble();
   passTime(10);  // until the cups are mixed
@@ -172,7 +172,7 @@ const Samples screenSamples = {
        // pointer mustn't delete it.
        static std::shared_ptr<GameSession> session;
        session.reset(&lobby.session, [](GameSession*) {});
-       static const std::string noLesson;
+       const auto noLesson = [] { return std::string(); };
 
        Screen_Lobby& screen = lobby.screens.get<Screen_Lobby>();
        screen.notification_bar.clearNotifications();
@@ -401,7 +401,7 @@ const Samples screenSamples = {
        const auto& items = lobby.session.items;
        const auto* card = items.find<InventoryUnitCardSKU>(items.warlock_cards[0]);
        Screen_WarlockEvent& screen = lobby.screens.get<Screen_WarlockEvent>();
-       screen.fillup(/*next_trial_time=*/{}, card, /*price=*/3);
+       screen.showOffer(*card, /*price=*/3);
        screen.update(/*catalysts=*/12345);
      }},
     {"screen_warlock.cups", [](SampleLobby& lobby) { playCups(lobby); }},
@@ -412,13 +412,14 @@ const Samples screenSamples = {
        playCups(lobby, /*isWon=*/true);
        const double inEightHours = lobby.loop.clock.now() + 8 * 3600;
        Screen_WarlockEvent& screen = lobby.screens.get<Screen_WarlockEvent>();
-       screen.fillup(/*next_trial_time=*/inEightHours, /*card=*/nullptr, /*price=*/3, /*after_reveal=*/true);
+       screen.showAbsence(/*next_trial_time=*/inEightHours);
        screen.update(/*catalysts=*/1234);
      }},
     {"screen_warlock.away",
      [](SampleLobby& lobby) {
        Screen_WarlockEvent& screen = lobby.screens.get<Screen_WarlockEvent>();
-       screen.fillup(/*next_trial_time=*/{}, /*card=*/nullptr, /*price=*/3);
+       screen.hideStatuettes();
+       screen.showAbsence(/*next_trial_time=*/{});
        screen.update(/*catalysts=*/2);
      }},
     {"screen_arena",
@@ -453,13 +454,14 @@ const Samples screenSamples = {
      [](SampleLobby& lobby) {
        Screen_Shop& screen = lobby.screens.get<Screen_Shop>();
        screen.fillup(lobby.session, lobby.icons, /*on_purchase_click_fn=*/{}, /*on_item_info_click_fn=*/{});
-       screen.activateCategory(ShopItemType::CATEGORY_BOOSTERS);
+       screen.activateCategory(ShopItemType::CATEGORY_BOOSTERS, lobby.session.items.boosters);
      }},
     {"screen_shop.chests",
      [](SampleLobby& lobby) {
        const auto& fillView = screenSamples.at("screen_shop");
        fillView(lobby);
-       lobby.screens.get<Screen_Shop>().activateCategory(ShopItemType::CATEGORY_CHESTS);
+       lobby.screens.get<Screen_Shop>().activateCategory(ShopItemType::CATEGORY_CHESTS,
+                                                         lobby.session.items.chests);
      }},
     {"screen_bank",
      [](SampleLobby& lobby) {

@@ -44,7 +44,7 @@ void Warlock::refill_attempt() {
 
 void Warlock::showOfferedCard() {
   const auto* card = client_.items.find<InventoryUnitCardSKU>(offered_card_);
-  client_.screens.get<Screen_WarlockEvent>().fillup(/*next_trial_time=*/{}, card, price());
+  client_.screens.get<Screen_WarlockEvent>().showOffer(*card, price());
 }
 
 // Shows the time until the next attempt, or no time if there won't be one. With `after_reveal`, the revealed
@@ -60,7 +60,9 @@ void Warlock::showWaiting(bool after_reveal) {
     const bool is_too_late = next_attempt && *next_attempt >= event_end;
     if (is_too_late) next_attempt.reset();
   }
-  client_.screens.get<Screen_WarlockEvent>().fillup(next_attempt, /*card=*/nullptr, price(), after_reveal);
+  Screen_WarlockEvent& screen = client_.screens.get<Screen_WarlockEvent>();
+  if (!after_reveal) screen.hideStatuettes();
+  screen.showAbsence(next_attempt);
 }
 
 void Warlock::showWarlock() {

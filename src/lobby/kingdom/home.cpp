@@ -159,8 +159,8 @@ void Home::refillNotifications() {
   bar.clearNotifications();
   // The game from Apple's store has no lottery.
   const bool with_lottery = client_.device.appPlatform() != platform::ApplicationPlatform::APPLEAPPSTORE;
-  const auto notifications =
-      lobbyNotifications(client_.gui, client_.session, with_lottery, client_.frame.tutorial);
+  const auto running_lesson = [this] { return client_.frame.tutorial; };
+  const auto notifications = lobbyNotifications(client_.gui, client_.session, with_lottery, running_lesson);
   for (const auto& notification : notifications) bar.appendNotification(notification);
 }
 

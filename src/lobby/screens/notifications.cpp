@@ -156,7 +156,7 @@ bool needsGoldMineLesson(const GameSession& session) {
 
 std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
     gui::Gui& gui, const std::shared_ptr<GameSession>& session, bool with_lottery,
-    const std::string& lesson) {
+    std::function<std::string()> running_lesson) {
   std::vector<std::shared_ptr<LobbyNotification>> list;
   const auto add = [&](const std::string& id, const char* layout, LobbyNotification::GetState get_state,
                        LobbyNotification::UpdateIcon update_icon = {}) {
@@ -166,8 +166,10 @@ std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
   if (with_lottery) add("lottery", "asset_mc_notification_lottery", stateOfLottery, updateLotteryIcon);
   add(StaticConfig::STARTER_PACK_SKU_ID, "asset_mc_notification_starterpack", stateOfStarterPack);
   add(TutorialStages::STAGE_FIRST_DUEL, "asset_mc_notification_tutor_duel", stateOfFirstDuel);
-  add(TutorialStages::STAGE_BUILD_MINE, "asset_mc_notification_tutor_build",
-      [&lesson](const GameSession& session) { return stateOfGoldMineLesson(session, lesson); });
+  const auto state_of_lesson = [running_lesson = std::move(running_lesson)](const GameSession& session) {
+    return stateOfGoldMineLesson(session, running_lesson());
+  };
+  add(TutorialStages::STAGE_BUILD_MINE, "asset_mc_notification_tutor_build", state_of_lesson);
   add("secretchest", "asset_mc_notification_secretchest", stateOfSecretChest, updateSecretChestIcon);
 
   for (const auto& [id, quest] : session->login->daily_quests_tracker) {

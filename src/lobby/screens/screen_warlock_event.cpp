@@ -38,8 +38,6 @@ void Screen_WarlockEvent::setCupsClickable(bool on) {
   for (Button* button : reveal_buttons) button->visible = on;
 }
 
-static constexpr std::nullopt_t under_no_cup = std::nullopt;
-
 // Shows the statuette under this cup, and hides the others.
 void Screen_WarlockEvent::showStatuette(std::optional<std::size_t> cup) {
   for (std::size_t i = 0; i < wg_statuettes_.size(); ++i) {
@@ -47,34 +45,30 @@ void Screen_WarlockEvent::showStatuette(std::optional<std::size_t> cup) {
   }
 }
 
-void Screen_WarlockEvent::fillup(std::optional<double> next_trial_time, const InventoryUnitCardSKU* card,
-                                 std::uint32_t price, bool after_reveal) {
-  next_trial_time_ = next_trial_time;
-  next_step_.reset();  // ends the animation of the previous game
+// Ends the game, even if the player hasn't chosen a cup.
+void Screen_WarlockEvent::endGame() {
+  next_step_.reset();
   input_block_.reset();
   wg_anim_->visible = false;
   wg_tooltip_.visible = false;
   setCupsClickable(false);
-  if (!after_reveal) showStatuette(under_no_cup);
   btn_back.setEnabled(true);
-  lbl_price_value_.setText(core::FormatPrice(price));
+}
 
-  const bool is_present = card != nullptr;
-  const bool returns = next_trial_time.has_value();
-  btn_gamble.visible = is_present;
-  wg_reward_.visible = is_present;
-  wg_warlock_.visible = is_present;
-  wg_absense_.visible = !is_present;
-  wg_timer_.visible = !is_present && returns;
-  if (is_present) {
-    showOffer(*card);
-  } else {
-    showAbsence(returns);
-  }
+// Shows the warlock and his offer, or the text about his absence.
+void Screen_WarlockEvent::setPresent(bool on) {
+  btn_gamble.visible = on;
+  wg_reward_.visible = on;
+  wg_warlock_.visible = on;
+  wg_absense_.visible = !on;
 }
 
 // Shows the shard that the player can win, and the statuette that the cups will hide.
-void Screen_WarlockEvent::showOffer(const InventoryUnitCardSKU& card) {
+void Screen_WarlockEvent::showOffer(const InventoryUnitCardSKU& card, std::uint32_t price) {
+  endGame();
+  setPresent(true);
+  next_trial_time_.reset();
+  lbl_price_value_.setText(core::FormatPrice(price));
   const auto icon = std::make_shared<runtime::Image>(gui.picture(card.card_shard_id));
   icon->setWidth(wg_shard_frame_.bounds().width);
   icon->setHeight(wg_shard_frame_.bounds().height);
@@ -84,9 +78,12 @@ void Screen_WarlockEvent::showOffer(const InventoryUnitCardSKU& card) {
   showStatuette(random_place);
 }
 
-// Says that the warlock is away. If he returns, a timer below the text shows when.
-void Screen_WarlockEvent::showAbsence(bool returns) {
-  if (returns) {
+void Screen_WarlockEvent::showAbsence(std::optional<double> next_trial_time) {
+  endGame();
+  setPresent(false);
+  next_trial_time_ = next_trial_time;
+  wg_timer_.visible = next_trial_time.has_value();
+  if (next_trial_time) {
     lbl_absense_info_.y = absense_y_;
     lbl_absense_info_.setText(gui.language.tr("КОЛДУН УШЕЛ ПО СВОИМ ДЕЛАМ И ВЕРНЕТСЯ ЧЕРЕЗ",
                                               "THE WARLOCK IS GONE. HE WILL BE BACK IN"));
@@ -125,7 +122,7 @@ void Screen_WarlockEvent::update(std::uint32_t catalysts) {
 void Screen_WarlockEvent::animateGamble() {
   fading_since_.reset();  // makes the cups opaque again; they faded at the end of the previous game
   wg_anim_->visible = true;
-  showStatuette(under_no_cup);
+  hideStatuettes();
 
   // Plays the animation one to three times, alternately forwards and backwards.
   core::FrameBasedPlayback& playback = wg_anim_->playback;

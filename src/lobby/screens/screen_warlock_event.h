@@ -19,15 +19,19 @@ class Screen_WarlockEvent : public Screen {
   std::optional<std::string_view> title() const override;
   void layoutControls(double height) override;
 
-  // If `card` is set, the warlock offers one of its shards for `price` catalysts. Otherwise he is away until
-  // `next_trial_time`, or has nothing to offer if that isn't set either. With `after_reveal`, the statuette
-  // that was revealed stays visible.
-  void fillup(std::optional<double> next_trial_time, const InventoryUnitCardSKU* card, std::uint32_t price,
-              bool after_reveal = false);
-  void update(std::uint32_t catalysts);  // once a frame
-  bool attemptBlocked() const { return wg_timer_.visible; }
+  // One of these begins. Each ends the previous game.
+  void showOffer(const InventoryUnitCardSKU& card,
+                 std::uint32_t price);  // a shard of the card, for catalysts
+  // The warlock is away until then. If no time is set, he has nothing more to offer. A statuette that has
+  // been revealed stays visible.
+  void showAbsence(std::optional<double> next_trial_time);
+  void hideStatuettes() { showStatuette(/*cup=*/std::nullopt); }
 
-  void animateGamble();  // shows the animation after which the player can choose a cup
+  void update(std::uint32_t catalysts);  // once a frame
+  // Returns true while the warlock is away, but will return.
+  bool attemptBlocked() const { return next_trial_time_.has_value(); }
+
+  void animateGamble();  // mixes the cups; the player can then choose one
   // Shows whether the player has won, while the cups fade. Then calls `on_close`. Input is blocked meanwhile.
   void reveal(std::size_t cup, bool win, std::function<void()> on_close);
 
@@ -37,8 +41,8 @@ class Screen_WarlockEvent : public Screen {
   std::array<Button*, 3> reveal_buttons = symbol("wg_game").children("btn_reveal");
 
  private:
-  void showOffer(const InventoryUnitCardSKU& card);
-  void showAbsence(bool returns);
+  void endGame();
+  void setPresent(bool on);
   void stopCups(int passes);
   void callAfter(double seconds, std::function<void()> step);
   void setCupsClickable(bool on);
@@ -63,12 +67,12 @@ class Screen_WarlockEvent : public Screen {
   std::optional<double> next_trial_time_;  // when the warlock returns; not set if no return is planned
   std::optional<double> fading_since_;     // when the cups began to fade; not set before that
   struct Step {
-    double time;
+    double time;  // on the game clock
     std::function<void()> call;
   };
-  std::optional<Step> next_step_;      // of the animation
-  std::shared_ptr<void> input_block_;  // blocks all input while it exists
-  runtime::DelayedCall unblock_timer_;
+  std::optional<Step> next_step_;       // of the animation
+  std::shared_ptr<void> input_block_;   // blocks all input while it exists
+  runtime::DelayedCall unblock_timer_;  // removes the block if the screen has been closed meanwhile
   runtime::PRNG rng_;
 };
 
