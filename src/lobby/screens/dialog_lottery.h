@@ -44,7 +44,8 @@ class Dialog_Lottery : public Screen {
  private:
   struct Slot {
     Symbol& symbol;
-    DisplayObject &wg_pad = symbol.child("wg_pad"), &wg_selector = symbol.child("wg_selector");
+    DisplayObject& wg_pad = symbol.child("wg_pad");
+    DisplayObject& wg_selector = symbol.child("wg_selector");
     Symbol& wg_unit_slot = symbol.child("wg_unit_slot");
     TextField& lbl_amount = symbol.child("lbl_amount");
     std::string prize_type = {};

@@ -26,11 +26,13 @@ class Screen_ClanWarList : public Screen {
     std::string id;  // see ClanWarId
   };
   using Slot = std::variant<OpenRegistration, OngoingRegistration, ActiveWar>;
-  static bool isWarRegistrationSlot(const Slot& slot) { return std::get_if<OpenRegistration>(&slot); }
-  static bool isWarOngoingRegistrationsSlot(const Slot& slot) {
-    return std::get_if<OngoingRegistration>(&slot);
+  static bool isWarRegistrationSlot(const Slot& slot) {
+    return std::holds_alternative<OpenRegistration>(slot);
   }
-  static bool isActiveWarSlot(const Slot& slot) { return std::get_if<ActiveWar>(&slot); }
+  static bool isWarOngoingRegistrationsSlot(const Slot& slot) {
+    return std::holds_alternative<OngoingRegistration>(slot);
+  }
+  static bool isActiveWarSlot(const Slot& slot) { return std::holds_alternative<ActiveWar>(slot); }
   using ClickCallback = std::function<void(const Slot& slot)>;
 
   explicit Screen_ClanWarList(Gui& gui);

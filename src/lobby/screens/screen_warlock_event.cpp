@@ -160,15 +160,12 @@ void Screen_WarlockEvent::reveal(std::size_t cup, bool win, std::function<void()
   fading_since_ = gui.loop.clock.now();
 
   input_block_ = gui.application.stage.blockInput();
-  const auto end_game = [this, on_close = std::move(on_close)] {
-    wg_tooltip_.visible = false;
-    wg_anim_->visible = false;
-    input_block_.reset();
+  callAfter(fade_duration, [this, on_close = std::move(on_close)] {
+    endGame();
     on_close();
-  };
-  // `end_game` is never called if the screen is closed before. In that case, the timer unblocks the input.
+  });
+  // A closed screen isn't updated, and wouldn't end the game.
   unblock_timer_ = {gui.application.timers, fade_duration * 1000, [this] { input_block_.reset(); }};
-  callAfter(fade_duration, end_game);
 }
 
 }  // namespace lobby

@@ -19,16 +19,15 @@ class Screen_WarlockEvent : public Screen {
   std::optional<std::string_view> title() const override;
   void layoutControls(double height) override;
 
-  // One of these begins. Each ends the previous game.
-  void showOffer(const InventoryUnitCardSKU& card,
-                 std::uint32_t price);  // a shard of the card, for catalysts
-  // The warlock is away until then. If no time is set, he has nothing more to offer. A statuette that has
-  // been revealed stays visible.
+  // The warlock offers one of the card's shards. `price` is in catalysts.
+  void showOffer(const InventoryUnitCardSKU& card, std::uint32_t price);
+  // The warlock is away until `next_trial_time`; if it isn't set, he has nothing more to offer. A statuette
+  // that has been revealed stays visible.
   void showAbsence(std::optional<double> next_trial_time);
   void hideStatuettes() { showStatuette(/*cup=*/std::nullopt); }
 
   void update(std::uint32_t catalysts);  // once a frame
-  // Returns true while the warlock is away, but will return.
+  // Returns true while the warlock is away and will return.
   bool attemptBlocked() const { return next_trial_time_.has_value(); }
 
   void animateGamble();  // mixes the cups; the player can then choose one
@@ -72,7 +71,7 @@ class Screen_WarlockEvent : public Screen {
   };
   std::optional<Step> next_step_;       // of the animation
   std::shared_ptr<void> input_block_;   // blocks all input while it exists
-  runtime::DelayedCall unblock_timer_;  // removes the block if the screen has been closed meanwhile
+  runtime::DelayedCall unblock_timer_;  // in case the screen is closed before the game ends
   runtime::PRNG rng_;
 };
 

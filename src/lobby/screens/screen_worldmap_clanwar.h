@@ -35,11 +35,9 @@ class Screen_WorldMap_ClanWar : public Screen {
   static runtime::Rgb colorOf(ClanWar::Action action);
 
   void showTurn(std::uint32_t turn, std::uint32_t last);  // `last` is the last turn that has passed
-  // These replace the past turns or the actions, until the next call of setState.
+  // These replace the past turns or the actions until the next call of setState.
   void hideHistory() { showOnly(nullptr); }
-  void showFallen() {
-    showOnly(&wg_fallen_);
-  }  // says that the player's army has fallen and can't act any more
+  void showFallen() { showOnly(&wg_fallen_); }  // the player's army has fallen and can't act any more
 
   Button& btn_back = child("btn_back");
   Button& btn_prev = child("wg_history.btn_prev");
