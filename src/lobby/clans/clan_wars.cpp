@@ -66,8 +66,8 @@ ClanWars::Slot ClanWars::slotOfNextWar() const {
 // Called when the player clicks the large button of a slot. Opens a war that has begun, or registers the
 // player for the next one. After that, a click updates the number of registered players.
 void ClanWars::onActionClick(const Slot& slot) {
-  const auto* war = std::get_if<Screen_ClanWarList::ActiveWar>(&slot);
-  if (war) return enterWar(war->id);
+  const bool has_begun = Screen_ClanWarList::isActiveWarSlot(slot);
+  if (has_begun) return enterWar(std::get<Screen_ClanWarList::ActiveWar>(slot).id);
   const bool has_begun_since_list_was_filled = client_.session->user.activeClanWar.has_value();
   if (has_begun_since_list_was_filled) return fillList();
 
@@ -87,8 +87,11 @@ void ClanWars::enterWar(const std::string& war_id) {
 
 // Shows the state of a war that has begun, or explains how the next one begins.
 void ClanWars::onInfoClick(const Slot& slot) {
-  const auto* war = std::get_if<Screen_ClanWarList::ActiveWar>(&slot);
-  if (war) return fetchAndShowClanWarInfo(war->id, EnterButton::hidden);
+  const bool has_begun = Screen_ClanWarList::isActiveWarSlot(slot);
+  if (has_begun) {
+    const auto& war = std::get<Screen_ClanWarList::ActiveWar>(slot);
+    return fetchAndShowClanWarInfo(war.id, EnterButton::hidden);
+  }
   const bool can_register = Screen_ClanWarList::isWarRegistrationSlot(slot);  // false after registering
   explainNextWar(can_register);
 }
