@@ -107,8 +107,7 @@ void DeckCard::fillupCardHolder(std::uint32_t required_shards) {
   wg_level_pad_.visible = has_level;
   lbl_level_.setText(CardLevelCaption(gui.language, static_cast<int>(look_.level)));
 
-  // Only cards made of shards have a number while the player lacks them. Other fused cards are made of two
-  // cards.
+  // A fused card that the player lacks only has a number if it is made of shards, not of two cards.
   const bool has_number = !isMissingFused() || card_->tierless();
   lbl_limit_.visible = has_number;
   wg_limit_pad_.visible = has_number;
