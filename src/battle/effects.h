@@ -6,6 +6,7 @@
 #include <string>
 
 #include "battle/done.h"
+#include "battle/effect_handle.h"
 #include "runtime/color.h"
 #include "runtime/geometry.h"
 
@@ -18,24 +19,7 @@ namespace battle {
 class CardObject;
 class CardObjectUnit;
 class Game;
-class IRecycle;
 class UnitFigure;
-
-// A handle for one use of a pooled effect. `end` only ends this use: it does nothing if the effect has
-// already ended, even if its object is being reused by then.
-class EffectHandle {
- public:
-  EffectHandle() = default;
-  explicit EffectHandle(IRecycle& effect);
-
-  void end();
-  bool running() const;
-  IRecycle* get() const { return running() ? effect_ : nullptr; }
-
- private:
-  IRecycle* effect_ = nullptr;
-  unsigned use_ = 0;
-};
 
 using runtime::Point;
 
@@ -62,11 +46,11 @@ struct Blow {
   runtime::Rgb glow = 0;  // the colour of an arrow's glow; 0 for no glow
   // Only one of these two callbacks is set. It is called at the impact. For a melee hit, `callback` is called
   // later, when the blade has been drawn back.
-  Done saveCallback{};  // for a blocked or evaded hit, which is shown without a burst
   Done callback{};
+  Done saveCallback{};  // for a blocked or evaded hit, which is shown without a burst
   void showAsAvoided(Done done) { saveCallback = std::move(done); }
   bool isAvoided() const { return bool{saveCallback}; }
-  const Done& impactCallback() const { return isAvoided() ? saveCallback : callback; }
+  const Done& done() const { return isAvoided() ? saveCallback : callback; }  // the one that is set
 };
 EffectHandle EffectDungeonSpellAtttack(Game& game, Blow blow);
 EffectHandle EffectDungeonBowAtttack(Game& game, Blow blow);
@@ -120,6 +104,9 @@ EffectHandle EffectDungeonBerserking(UnitFigure& owner);
 EffectHandle EffectDungeonBossSparks(UnitFigure& owner);  // shown while the boss's skill is active
 
 // Links, weapons, markers and spells
+
+// The half of a link that belongs to `cardOwner`. It closes, and then stays until it is ended. `done` is also
+// called if the unit is removed before that.
 EffectHandle EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssissted, Done done = {});
 EffectHandle EffectWeaponEquip(Game& game, Point at, Done done = {});
 EffectHandle EffectWeaponRemove(Game& game, Point at, Done done = {});
@@ -128,11 +115,11 @@ EffectHandle EffectSpecialActivated(CardObject& target, Done done = {});
 EffectHandle EffectFrozen(CardObjectUnit& target, Done done);
 EffectHandle EffectGhost(CardObjectUnit& owner);
 EffectHandle EffectAntimagicFlash(Game& game, Point at);
-EffectHandle EffectCloning(CardObject& master, Done done = {});
+EffectHandle EffectCloning(CardObject& master, Done done = {});  // faint pictures behind a card that moves
 EffectHandle EffectCloning(CardObject& master, runtime::Rgb imageColor, Done done = {});
 
 // Skills
-EffectHandle EffectSkillT1(CardObject& owner, Done done = {});
+EffectHandle EffectSkillT1(CardObject& owner, Done done = {});  // sparks for the skills of tier 1
 EffectHandle EffectOgreRage(CardObject& owner, Done done = {});
 EffectHandle EffectMinotaurConterstrike(CardObject& owner, CardObject& target);
 EffectHandle EffectCardReturn(CardObject& owner, Done done = {});
@@ -148,10 +135,8 @@ EffectHandle EffectEnergyShield(CardObjectUnit& owner);  // lasts until the unit
 EffectHandle EffectSoughtElement(CardObjectUnit& owner, const std::string& element);
 EffectHandle EffectFacelessCopying(CardObjectUnit& copy, Done done = {});  // the copy fades in
 
-// Arrows around a face-down card that the titan targets
-EffectHandle EffectTitanSelection(CardObjectUnit& owner);
-void SetVisibility(const EffectHandle& titanSelection, bool visible);
-EffectHandle EffectMine(Game& game, Point at);  // the mine's sign, drawn above the explosion
+EffectHandle EffectTitanSelection(CardObjectUnit& owner);  // arrows around a target of the titan
+EffectHandle EffectMine(Game& game, Point at);             // the mine's sign, drawn above the explosion
 
 // Rewards, which fly to the screen corner of the side `team`
 EffectHandle EffectGoldCoin(Game& game, Point at, int num, int team);

@@ -18,13 +18,13 @@ struct AmbientEmitter {
 };
 // clang-format off
 constexpr AmbientEmitter fixedEmitters[] = {
-    {"fire", "paralaxSmoke"}, {"fire", "paralaxFire1"},
-    {"water", "paralaxSnowfog"}, {"water", "paralaxSnow1"},
-    {"earth", "paralaxDirtyLens"}, {"earth", "paralaxEarth1"},
-    {"air", "paralaxWind"}, {"air", "paralaxSand1"},
+    {"fire", "smoke"}, {"fire", "embers"},
+    {"water", "snowFog"}, {"water", "snow"},
+    {"earth", "dirtyLens"}, {"earth", "leaves"},
+    {"air", "wind"}, {"air", "sand"},
     {"dungeon", "dungeonNearMotes"}};
 constexpr AmbientEmitter nearEmitters[] = {
-    {"fire", "paralaxFire2"}, {"water", "paralaxSnow2"}, {"earth", "paralaxEarth2"}, {"air", "paralaxSand2"}};
+    {"fire", "nearEmbers"}, {"water", "nearSnow"}, {"earth", "nearLeaves"}, {"air", "nearSand"}};
 // clang-format on
 
 // Adds a layer to the world, with those of the emitters that belong to the battle's setting.

@@ -71,22 +71,27 @@ void AssistLinks::LinkNext() {
 void AssistLinks::LinkTo(CardObjectUnit& neighbour) {
   partnerBeingLinked_ = &neighbour;
   unit_.game.sounds.PlaySound("card_chaining");
-  const auto onClosed = [this] { LinkNext(); };
-  AddChainTo(neighbour, unit_.game.callback(onClosed));
+  const auto onCornersRaised = [this] { LinkNext(); };
+  AddChainTo(neighbour, unit_.game.callback(onCornersRaised));
   neighbour.links.AddChainTo(unit_);
 }
 
-void AssistLinks::AddChainTo(CardObjectUnit& partner, Done onClosed) {
+// Adds this unit's half of a link, which raises the unit's corners when it has closed.
+void AssistLinks::AddChainTo(CardObjectUnit& partner, Done onCornersRaised) {
   chains_.push_back({.partner = &partner, .effect = {}});
-  const EffectHandle effect = EffectAssistChain(unit_, partner, std::move(onClosed));
+  const auto onClosed = [this, &partner, onCornersRaised = std::move(onCornersRaised)] {
+    RaiseCornersByChainTo(partner, onCornersRaised);
+  };
+  const EffectHandle effect = EffectAssistChain(unit_, partner, unit_.game.callback(onClosed));
   chains_.back().effect = effect;
 }
 
-void AssistLinks::RaiseOwnCornersByChainTo(const CardObjectUnit& partner, Done callback) {
+void AssistLinks::RaiseCornersByChainTo(const CardObjectUnit& partner, const Done& onCornersRaised) {
+  if (unit_.isDestroyed) return onCornersRaised();  // the unit was removed while the chain was closing
   const auto chain = chainTo(partner);
   if (chain != chains_.end()) chain->isClosed = true;  // ending the link lowers the corners again
   constexpr int raise = 1;                             // for each corner
-  unit_.ChangeParams(raise, std::move(callback));
+  unit_.ChangeParams(raise, onCornersRaised);
 }
 
 // Ending links

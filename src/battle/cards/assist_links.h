@@ -19,8 +19,6 @@ class AssistLinks {
   void RemoveAllAssists();                        // ends the unit's links, for both sides
   std::vector<CardObjectUnit*> assisted() const;  // the linked units
 
-  // Called when the animation of the chain to `partner` has ended. Raises the unit's corners.
-  void RaiseOwnCornersByChainTo(const CardObjectUnit& partner, Done callback);
   void Clear();  // called when the unit has been removed from the scene; leaves corners and partners alone
 
  private:
@@ -35,7 +33,8 @@ class AssistLinks {
   bool canLinkTo(const CardObjectUnit& neighbour) const;
   void LinkNext();
   void LinkTo(CardObjectUnit& neighbour);
-  void AddChainTo(CardObjectUnit& partner, Done onClosed = {});
+  void AddChainTo(CardObjectUnit& partner, Done onCornersRaised = {});
+  void RaiseCornersByChainTo(const CardObjectUnit& partner, const Done& onCornersRaised);
   void RemoveAssisted(const CardObjectUnit& partner);
   void DropChain(Chains::iterator chain);
 

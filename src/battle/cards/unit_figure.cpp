@@ -61,7 +61,7 @@ void UnitFigure::Use(CardCell* targetCell, const CardPlay& play) {
 
 void UnitFigure::SetupInCell(const CellSetup& setup) {
   if (!setup.silent) {
-    EmitParticles(game, "pe_cardset", *game.scene.CONTAINER_EFFECTS, position());
+    EmitParticles(game, "placementDust", *game.scene.CONTAINER_EFFECTS, position());
     game.sounds.PlaySound("card_unit_setup");
   }
   if (!isClone) SkillContainerVisibility(!isCovered());  // copies have no skill to show

@@ -17,6 +17,7 @@ constexpr double cornerDistance = Game::MORV_SIZE / 2;  // from a card's centre
 constexpr Point cornerDirections[] = {{0, -1}, {1, 0}, {0, 1}, {-1, 0}};
 constexpr double quarterTurn = 90 * FMath::RAD;
 
+// Signs that grow out of a card's four corners, stay for a second while they fade, and disappear.
 class CornerSigns : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -24,21 +25,16 @@ class CornerSigns : public EffectBase {
   CardObject* cardOwner = nullptr;
   std::string picture;  // never changes, since each picture has its own effect pool
 
-  // Called in each frame. Lets the signs at the card's four corners grow, then fade. `callback` is called a
-  // second after they have stopped growing.
+  // Called in each frame.
   void Update(double seconds) override {
     if (alpha <= 0) return Recycle();  // ends the effect
 
-    constexpr double fullSize = 0.5;
-    const double size = signs_[0]->scaleX;  // all signs have the same size
-    if (size < fullSize) {
-      const double nextSize = std::min(fullSize, size + 2 * seconds);
-      for (runtime::Image* sign : signs_) sign->setScale(nextSize);
-    } else if (!hasGrown_) {
-      hasGrown_ = true;
-      InvokeCallbackInASecond();
-    } else {
+    if (isFading_) {
       alpha -= seconds;
+    } else if (size_ < fullSize) {
+      SetSize(std::min(fullSize, size_ + 2 * seconds));
+    } else {
+      StartFading();
     }
 
     const bool isCardGone = !cardOwner->visible || cardOwner->isDestroyed;
@@ -60,24 +56,35 @@ class CornerSigns : public EffectBase {
   // Called when the effect starts. The signs have no size yet.
   void Start() override {
     blendMode = runtime::BlendMode::normal;
-    hasGrown_ = false;
-    for (runtime::Image* sign : signs_) sign->setScale(0);  // Update lets them grow
+    isFading_ = false;
+    SetSize(0);
     game.sounds.PlaySound("card_comparing_start");
   }
 
  private:
-  void InvokeCallbackInASecond() {
+  static constexpr double fullSize = 0.5;
+
+  void SetSize(double size) {
+    size_ = size;
+    for (runtime::Image* sign : signs_) sign->setScale(size);
+  }
+
+  // The rules wait for `callback`, so a timer calls it: unlike the fading, it doesn't depend on the frames
+  // and the game's speed. If the signs have disappeared before that, the end of the effect has called it.
+  void StartFading() {
+    isFading_ = true;
     const EffectHandle thisUse(*this);
-    const auto invokeCallback = [this, thisUse] {
-      if (!thisUse.running()) return;  // the effect has ended, and may already be in use for another card
+    const auto onSecondPassed = [this, thisUse] {
+      if (!thisUse.running()) return;       // the object may already show the signs of another card
       blendMode = runtime::BlendMode::add;  // the signs glow in their last frames
       CallBackOnce();
     };
-    game.after(/*milliseconds=*/1000, invokeCallback);
+    game.after(/*milliseconds=*/1000, onSecondPassed);
   }
 
   std::array<runtime::Image*, 4> signs_{};
-  bool hasGrown_ = false;
+  double size_ = 0;  // of each sign
+  bool isFading_ = false;
 };
 
 // A green or red flash on the corners of a unit

@@ -1,13 +1,10 @@
-// Blows and shots in the dungeon, and the texts that show their result.
+// Blows and shots in the dungeon.
 #include <algorithm>
 #include <utility>
 
 #include "battle/cards/card_object.h"
-#include "battle/colors.h"
 #include "battle/effects/effect_base.h"
 #include "battle/sound_manager.h"
-#include "runtime/filter.h"
-#include "runtime/text_field.h"
 
 namespace battle {
 
@@ -136,7 +133,8 @@ class TrapArrow : public FlyingArrow {
   double secondsSinceStep_ = 0;  // less than a step, left over from the last update
 };
 
-// A blade stabs from the attacker's card into the target, and is drawn back.
+// A blade stabs from the attacker's card into the target, and is drawn back. If the hit is avoided,
+// `callback` is called when the blade reaches the target, otherwise when it has been drawn back.
 class MeleeStrike : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -144,7 +142,6 @@ class MeleeStrike : public EffectBase {
   Point targetPoint;
   bool isCrit = false;
   bool isAvoided = false;  // the target blocks or evades the hit
-  Done onAvoided;          // called at the impact if `isAvoided`; otherwise only `callback` is called
 
   // Called in each frame. The blade grows until it reaches the target, and then shrinks.
   void Update(double seconds) override {
@@ -184,8 +181,7 @@ class MeleeStrike : public EffectBase {
  private:
   static constexpr double smallestBlade = 0.1, scalePerSecond = 5;
 
-  // Lets the blade grow until it reaches the target. If the hit is avoided, `onAvoided` is called then.
-  // Otherwise, `callback` is called when the blade has been drawn back.
+  // Lets the blade grow until it reaches the target.
   void Stab(double seconds) {
     const double size = std::min(1.0, blade_->scaleX + scalePerSecond * seconds);
     blade_->setScale(size);
@@ -197,8 +193,7 @@ class MeleeStrike : public EffectBase {
     if (!hasReachedTarget) return;
     isStabbing_ = false;  // from now on, Update draws the blade back
     if (isAvoided) {
-      const Done done = std::exchange(onAvoided, {});
-      done();
+      CallBackOnce();
     } else {
       ShowImpact(game, targetPoint, isCrit);
     }
@@ -215,108 +210,6 @@ class MeleeStrike : public EffectBase {
   bool isStabbing_ = true;  // false while the blade is drawn back
 };
 
-struct ResultLook {
-  const char* text;  // null if the damage is shown instead
-  runtime::Rgb textColor, glowColor;
-  double scale;
-};
-constexpr ResultLook resultLooks[] = {
-    // text                color   glow   scale
-    {nullptr, white, green, 1},             // hit
-    {"DUNGEON_HIT_TYPE_0", white, red, 1},  // block
-    {"DUNGEON_HIT_TYPE_1", white, red, 1},  // miss
-    {nullptr, yellow, red, 2},              // crit
-    {"DUNGEON_HIT_TYPE_3", red, red, 1.5},  // kill
-    {"DUNGEON_PASS", white, red, 1.5},      // pass
-};
-static_assert(std::size(resultLooks) == static_cast<int>(HitResult::pass) + 1);
-
-// A text that rises from a unit. It follows the unit, but stays in place once the unit has been defeated.
-class RisingWords : public EffectBase {
- public:
-  using EffectBase::EffectBase;
-
-  std::weak_ptr<runtime::DisplayObject> unit;
-  const ResultLook* look = nullptr;
-  int damage = 0;
-
-  // Called in each frame. The text rises and fades out within a second.
-  void Update(double seconds) override {
-    const auto existingUnit = unit.lock();  // null if it has been freed
-    const bool isUnitOnBoard = existingUnit && existingUnit->visible;
-    if (isUnitOnBoard) unitPosition_ = existingUnit->position();
-
-    height_ += 100 * seconds;
-    setPosition(unitPosition_ - Point{0, height_});
-    FadeOut(seconds);
-  }
-
- protected:
-  // Called before the first use. Adds the text and the glow behind it.
-  void CreatePictures() override {
-    glow_ = &AddImage("hp_glow_inc");
-    glow_->setWidth(170);
-    glow_->setHeight(420);
-    glow_->rotation = 90 * FMath::RAD;
-
-    text_ = &make<runtime::TextField>(game.font, "", runtime::TextField::Style{});  // see ShowText
-    auto shade = std::make_shared<runtime::Glow>();  // keeps the text readable on any card
-    shade->color = 0;
-    shade->blurX = shade->blurY = 4;
-    shade->strength = 6;
-    text_->filters.push_back(shade);
-  }
-  // Called when the effect starts. Shows the result of the hit: a word, or the lost health.
-  void Start() override {
-    unitPosition_ = position();
-    height_ = 0;
-    setScale(look->scale);
-    glow_->tint = look->glowColor;
-    if (look->text) {
-      ShowText(game.Text(look->text), /*textScale=*/3);
-    } else {
-      const std::string lostHealth = std::to_string(-damage);  // such as "-20"
-      ShowText(lostHealth, /*textScale=*/4);                   // numbers are larger than words
-    }
-  }
-
- private:
-  // Shows the text centred on the effect's position, in a smaller font if it would be too wide for the board.
-  void ShowText(std::string text, double textScale) {
-    constexpr double fontSize = 30, boxWidth = 600, boxHeight = 120;  // before scaling
-    text_->setStyle(runtime::TextField::Style::centered(fontSize, boxWidth, boxHeight, look->textColor));
-    std::ranges::replace(text, ' ', '\n');  // one word per line
-    text_->setText(text);
-    text_->setScale(textScale);
-    text_->setPosition({-boxWidth / 2 * textScale, -boxHeight / 2 * textScale});  // centres the scaled box
-
-    // The text is scaled twice: by `textScale`, and together with the whole effect by `look->scale`.
-    const double totalScale = textScale * look->scale;
-    constexpr double widestOnBoard = 1.6 * Game::MORV_SIZE;  // 1.6 cells: hardly covers the neighbouring ones
-    const double widestBeforeScaling = widestOnBoard / totalScale;
-    text_->shrinkToFit(widestBeforeScaling, boxHeight);  // the smaller text stays centred in its box
-  }
-
-  runtime::Image* glow_ = nullptr;
-  runtime::TextField* text_ = nullptr;
-  Point unitPosition_;  // the last one, if the unit has been defeated
-  double height_ = 0;   // by how much the text has risen
-};
-
-// Sparks that converge on a unit while it is healed.
-class Healing : public EffectBase {
- public:
-  using EffectBase::EffectBase;
-
-  void Update(double seconds) override { FadeOut(0.6 * seconds); }
-
- protected:
-  void Start() override {
-    AddPart(EmitParticles(game, "healingSparks", *this));
-    game.sounds.PlaySound("heal");
-  }
-};
-
 }  // namespace
 
 // Shoots an arrow at a unit.
@@ -328,7 +221,7 @@ EffectHandle EffectDungeonBowAtttack(Game& game, Blow blow) {
     arrow.speed = arrowSpeed * blow.speedMult;
     arrow.glowColor = blow.glow;
   };
-  return Play<ShotArrow>(game, blow.start, blow.impactCallback(), prepare);
+  return Play<ShotArrow>(game, blow.start, blow.done(), prepare);
 }
 
 // Shoots an arrow out of a trap.
@@ -347,22 +240,8 @@ EffectHandle EffectDungeonMeleeHit(Game& game, Blow blow) {
     strike.targetPoint = blow.end;
     strike.isCrit = blow.isCrit;
     strike.isAvoided = blow.isAvoided();
-    strike.onAvoided = blow.saveCallback;
   };
-  return Play<MeleeStrike>(game, blow.start, blow.callback, prepare);
+  return Play<MeleeStrike>(game, blow.start, blow.done(), prepare);
 }
-
-// Lets the result of a hit rise from the unit as a text.
-EffectHandle EffectHitResultDungeon(CardObject& unit, HitResult result, int damage) {
-  const ResultLook& look = resultLooks[static_cast<int>(result)];
-  const auto prepare = [&](RisingWords& words) {
-    words.unit = unit.weak_from_this();
-    words.look = &look;
-    words.damage = damage;
-  };
-  return Play<RisingWords>(unit.game, unit.position(), /*done=*/{}, prepare);
-}
-
-EffectHandle EffectDungeonHeal(Game& game, Point at) { return Play<Healing>(game, at); }
 
 }  // namespace battle

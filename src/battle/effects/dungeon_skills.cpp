@@ -1,4 +1,5 @@
-// Skill effects of the dungeon's heroes and bosses: flashes, arrows, ice, teleports and transformations.
+// Skill effects of the dungeon's heroes and bosses: flashes, arrows, ice, healing, teleports and
+// transformations.
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -255,9 +256,9 @@ class IceNova : public EffectBase {
 };
 
 // Ice that sprays from the mage towards one cell
-class FrostSpray : public HeldEffect {
+class FrostSpray : public EffectBase {
  public:
-  using HeldEffect::HeldEffect;
+  using EffectBase::EffectBase;
 
   Point wayToCell;
 
@@ -447,6 +448,20 @@ class StolenCharge : public EffectBase {
   }
 };
 
+// Sparks that converge on a unit while it is healed.
+class Healing : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  void Update(double seconds) override { FadeOut(0.6 * seconds); }
+
+ protected:
+  void Start() override {
+    AddPart(EmitParticles(game, "healingSparks", *this));
+    game.sounds.PlaySound("heal");
+  }
+};
+
 }  // namespace
 
 EffectHandle EffectDungeonCleave(Game& game, Point at, Done done) {
@@ -513,5 +528,7 @@ EffectHandle EffectDungeonStealedSkillCharge(CardObject& target, Point at, int e
   };
   return Play<StolenCharge>(target.game, at, /*done=*/{}, prepare, /*pool=*/std::to_string(element));
 }
+
+EffectHandle EffectDungeonHeal(Game& game, Point at) { return Play<Healing>(game, at); }
 
 }  // namespace battle

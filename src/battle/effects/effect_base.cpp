@@ -7,19 +7,6 @@
 
 namespace battle {
 
-EffectHandle::EffectHandle(IRecycle& effect) : effect_(&effect), use_(effect.uses) {}
-
-void EffectHandle::end() {
-  if (running()) effect_->Recycle();
-}
-
-// Returns whether the effect is still shown. Ended effects are reused, which doesn't count for this handle.
-bool EffectHandle::running() const {
-  if (!effect_) return false;
-  const bool isReused = effect_->uses != use_;  // the object already shows another effect
-  return !isReused && !effect_->isRecycled();
-}
-
 // Called for each use, when the effect's fields have been set.
 void EffectBase::Setup() {
   // The last use may have changed these values.
@@ -55,13 +42,6 @@ void EffectBase::Recycle() {
   CallBackOnce();  // last, because the callback may already reuse this object
 }
 
-void EffectBase::Finish() {
-  // Moved out of `callback` first, because Recycle of a HeldEffect cancels `callback`.
-  const Done done = std::exchange(callback, {});
-  Recycle();
-  done();  // does nothing if there was no callback
-}
-
 void EffectBase::CallBackOnce() {
   const Done done = std::exchange(callback, {});  // empties `callback`
   done();  // does nothing if there was no callback, or if it was already called
@@ -78,6 +58,17 @@ void EffectBase::MoveParts(Point to) {
     IRecycle* effect = part.get();  // null if the part has ended
     if (effect) effect->setPosition(to);
   }
+}
+
+void HeldEffect::Recycle() {
+  callback.cancel();
+  EffectBase::Recycle();
+}
+
+void HeldEffect::Finish() {
+  const Done done = std::exchange(callback, {});  // so that Recycle doesn't cancel it
+  Recycle();
+  done();
 }
 
 // Pictures

@@ -33,15 +33,15 @@ class EffectBase : public IRecycle {
 
   void Setup() override;
   void Added() override;  // creates the pictures if this is the first use, then calls Start
-  // Ends the effect and its parts, returns it to its pool, then calls `callback`.
+  // Ends the effect and its parts, and returns it to its pool. Then calls `callback`, unless CallBackOnce has
+  // already done so.
   void Recycle() override;
 
  protected:
   virtual void CreatePictures() {}  // called once, before the first use
   virtual void Start() {}           // called for each use; resets what the last use has changed
   void FadeOut(double step);        // reduces the opacity; ends the effect if it is already 0
-  void Finish();                    // like Recycle, but also calls the `callback` of a HeldEffect
-  void CallBackOnce();              // calls `callback` before the effect's end, unless it was already called
+  void CallBackOnce();              // calls `callback` now instead of at the effect's end
   double pulsingValue() const { return game.scene.tick; }  // rises from 0 to 1 in a second, then falls back
   double RandomRotation() { return game.random.RandomNumber(4); }  // radians
 
@@ -68,14 +68,15 @@ class EffectBase : public IRecycle {
   bool isBuilt_ = false;
 };
 
-// An effect that stays until its creator ends it. `callback` isn't called then.
+// An effect that stays until its creator ends it. The creator doesn't wait for it any more then, so Recycle
+// doesn't call `callback`.
 class HeldEffect : public EffectBase {
  public:
   using EffectBase::EffectBase;
-  void Recycle() override {
-    callback.cancel();
-    EffectBase::Recycle();
-  }
+  void Recycle() override;
+
+ protected:
+  void Finish();  // for an effect that ends by itself: calls `callback`
 };
 
 // Plays an effect in the effects layer, or in the layer that `prepare` chooses. `prepare` sets the fields of

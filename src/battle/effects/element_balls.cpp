@@ -1,4 +1,5 @@
 // The ball of an element. It carries a defeated card off the board, or is thrown at a unit.
+#include <algorithm>
 #include <array>
 
 #include "battle/cards/card_object.h"
@@ -9,46 +10,70 @@ namespace battle {
 
 namespace {
 
+struct BallLook {
+  const char* element;
+  const char* picture;
+  bool isClip = false;  // `picture` is the beginning of the names of the clip's frames
+  double scale = 1;
+  bool spins = false;
+  bool crackles = false;               // with lightning around it
+  std::array<const char*, 2> trail{};  // presets of the particles that a flying card leaves behind
+};
+constexpr BallLook ballLooks[] = {
+    {.element = Element::FIRE,
+     .picture = "fireball",
+     .isClip = true,
+     .scale = 2,
+     .trail = {"fireBallSparks"}},
+    {.element = Element::WATER, .picture = "iceball", .trail = {"iceBallDust"}},
+    {.element = Element::EARTH,
+     .picture = "stoneball",
+     .spins = true,
+     .trail = {"stoneBallPieces", "stoneBallDirt"}},
+    {.element = Element::AIR,
+     .picture = "airball",
+     .isClip = true,
+     .scale = 2,
+     .crackles = true,
+     .trail = {"airBallSparks"}},
+};
+
+// Returns the look of fire for cards without an element.
+const BallLook& ballLookOf(const std::string& element) {
+  const auto* look = std::ranges::find(ballLooks, element, &BallLook::element);
+  return look == std::end(ballLooks) ? ballLooks[0] : *look;
+}
+
 class ElementBall : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  std::string element;  // never changes, since each element has its own effect pool
+  const BallLook* look = nullptr;  // never changes, since each element has its own effect pool
 
   // Called in each frame.
-  void Update(double) override {
-    rotation += spin_;
-    if (element == Element::AIR) Crackle();
+  void Update(double seconds) override {
+    rotation += spin_ * seconds;
+    if (look->crackles) Crackle();
   }
 
  protected:
-  // Called before the first use. Adds the picture of the ball, which depends on its element.
+  // Called before the first use.
   void CreatePictures() override {
-    if (element == Element::EARTH) {
-      AddImage("stoneball");
-    } else if (element == Element::WATER) {
-      AddImage("iceball");
-    } else if (element == Element::AIR) {
-      CreateLightning();
-    } else {
-      AddLoopingClip("fireball");
-    }
+    runtime::Image& ball = look->isClip ? AddLoopingClip(look->picture) : AddImage(look->picture);
+    if (look->crackles) AddBolts(ball);
   }
 
-  // Called when the effect starts. Balls of earth spin, and those of air crackle.
+  // Called when the effect starts.
   void Start() override {
-    const bool isLargePicture = element == Element::WATER || element == Element::EARTH;
-    if (!isLargePicture) setScale(2);
+    setScale(look->scale);
     spin_ = 0;
-    if (element == Element::EARTH) spin_ = game.random.RandomSign() * game.random.between(0.1, 0.2);
-    if (element == Element::AIR) Crackle();
+    if (look->spins) spin_ = game.random.RandomSign() * game.random.between(6, 12);
+    if (look->crackles) Crackle();
   }
 
  private:
-  // Creates a ball of lightning, and bolts around it.
-  void CreateLightning() {
+  void AddBolts(const runtime::Image& ball) {
     blendMode = runtime::BlendMode::add;
-    const runtime::Clip& ball = AddLoopingClip("airball");
     for (runtime::Image*& bolt : bolts_) {
       bolt = &AddImage("thunderbolt");
       bolt->pivotX = -0.4 * ball.width();  // the bolts start near the ball's edge
@@ -66,8 +91,8 @@ class ElementBall : public EffectBase {
     }
   }
 
-  double spin_ = 0;                         // radians per update
-  std::array<runtime::Image*, 3> bolts_{};  // only set for air
+  double spin_ = 0;                         // radians per second
+  std::array<runtime::Image*, 3> bolts_{};  // only set if the ball crackles
 };
 
 // Covers a defeated card while it flies off the board.
@@ -90,22 +115,9 @@ class CarryingBall : public ElementBall {
   // Called when the effect starts. Adds the particles that the ball leaves behind.
   void Start() override {
     ElementBall::Start();
-    if (element == Element::AIR) {
-      AddTrail("airBallSparks");
-    } else if (element == Element::WATER) {
-      AddTrail("iceBallDust");
-    } else if (element == Element::EARTH) {
-      AddTrail("stoneBallPieces");
-      AddTrail("stoneBallDirt");
-    } else {
-      AddTrail("fireBallSparks");
+    for (const char* preset : look->trail) {
+      if (preset) AddPart(EmitParticles(game, preset, *layer, position()));
     }
-  }
-
- private:
-  void AddTrail(const char* preset) {
-    const EffectHandle emitter = EmitParticles(game, preset, *layer, position());
-    AddPart(emitter);  // so that it ends with the ball
   }
 };
 
@@ -131,7 +143,7 @@ class Projectile : public ElementBall {
     }
 
     if (!isAvoided) {
-      EffectCardDestroy(game, element, position());
+      EffectCardDestroy(game, look->element, position());
       if (isCrit) game.sounds.PlaySound("card_comparing_hit");
     }
     Recycle();  // ends the effect, and calls `callback`
@@ -154,7 +166,7 @@ class Projectile : public ElementBall {
 // Covers a defeated card with a ball that follows it.
 EffectHandle EffectElementBall(const std::string& element, CardObject& card) {
   const auto prepare = [&](CarryingBall& ball) {
-    ball.element = element;
+    ball.look = &ballLookOf(element);
     ball.card = &card;
   };
   return Play<CarryingBall>(card.game, card.position(), /*done=*/{}, prepare, /*pool=*/element);
@@ -163,13 +175,13 @@ EffectHandle EffectElementBall(const std::string& element, CardObject& card) {
 // Throws a ball of the spell's element at a unit.
 EffectHandle EffectDungeonSpellAtttack(Game& game, Blow blow) {
   const auto prepare = [&blow](Projectile& projectile) {
-    projectile.element = blow.element;
+    projectile.look = &ballLookOf(blow.element);
     projectile.end = blow.end;
     projectile.isCrit = blow.isCrit;
     projectile.isAvoided = blow.isAvoided();
     projectile.speed = 1500 * blow.speedMult;  // distance per second
   };
-  return Play<Projectile>(game, blow.start, blow.impactCallback(), prepare, /*pool=*/blow.element);
+  return Play<Projectile>(game, blow.start, blow.done(), prepare, /*pool=*/blow.element);
 }
 
 }  // namespace battle

@@ -1,4 +1,4 @@
-// Effects that mark a card: for weapons, ice, the titan's targets, mines, ghosts, special cards and copies.
+// Marks that stay on a unit or a chest as long as something is true, such as that the unit is frozen.
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -11,29 +11,6 @@
 namespace battle {
 
 namespace {
-
-// A harness that closes around a unit, or opens again.
-class Harness : public EffectBase {
- public:
-  using EffectBase::EffectBase;
-
-  bool isReverse = false;  // never changes, since each value has its own effect pool
-
-  // Called in each frame.
-  void Update(double) override {
-    const bool isOver = !clip_->playing();
-    if (isOver) Recycle();  // ends the effect, and calls `callback`
-  }
-
- protected:
-  void CreatePictures() override {
-    clip_ = &AddClip("frame_weapon", /*framesIfMissing=*/15);
-    if (isReverse) clip_->reverseFrames();
-  }
-
- private:
-  runtime::Clip* clip_ = nullptr;
-};
 
 // Ice that covers a unit as long as it is frozen. `callback` is called when the unit is completely covered.
 class IceCover : public HeldEffect {
@@ -72,15 +49,11 @@ class SelectionArrows : public EffectBase {
 
   CardObjectUnit* owner = nullptr;
 
-  // Whether the card can no longer be hit
-  bool isOver() const {
-    const bool isLeaving = !owner->parentCell || owner->isPreparedToRemove;
-    return isLeaving || owner->isAttacked || owner->isDestroyed;
-  }
-
   // Called in each frame. The arrows move to and fro.
   void Update(double seconds) override {
-    if (isOver()) return Recycle();  // ends the effect
+    const bool isLeaving = !owner->parentCell || owner->isPreparedToRemove;
+    const bool canBeHit = !isLeaving && !owner->isAttacked && !owner->isDestroyed;
+    if (!canBeHit) return Recycle();  // ends the effect
 
     constexpr double nearest = 50, farthest = 100;
     const double speed = movesInwards_ ? -50 : 50;  // pixels per second
@@ -122,28 +95,6 @@ class SelectionArrows : public EffectBase {
   bool movesInwards_ = true;
 };
 
-// The sign of a mine, which stays above its card until the fire has burnt down.
-class MineSign : public EffectBase {
- public:
-  using EffectBase::EffectBase;
-
-  // Called in each frame.
-  void Update(double seconds) override {
-    secondsUntilFading_ -= seconds;
-    if (secondsUntilFading_ <= 0) FadeOut(2 * seconds);
-  }
-
- protected:
-  void CreatePictures() override { AddCardImage("card_marker_suicide"); }
-  void Start() override {
-    setScale(2.5);
-    secondsUntilFading_ = 1.2;
-  }
-
- private:
-  double secondsUntilFading_ = 0;
-};
-
 // A ghost that hovers over a unit that stays on the board after its defeat. The unit itself pulses.
 class Ghost : public EffectBase {
  public:
@@ -169,115 +120,55 @@ class Ghost : public EffectBase {
   }
 };
 
-// The pulsing curse on the target of a special card.
-class SpecialFlash : public EffectBase {
+// Shows the element of the foes that a unit's skill is waiting for.
+class SoughtElement : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  // Called in each frame. The curse grows again and again, each time in another direction. Soon it fades out.
-  void Update(double seconds) override {
-    constexpr double fullSize = 2;
-    const double size = curse_->scaleX;
-    if (size < fullSize) {
-      const double nextSize = std::min(fullSize, size + 30 * seconds);
-      curse_->setScale(nextSize);
-    } else {
-      curse_->setScale(1);
-      curse_->rotation = RandomRotation();
-    }
-    curse_->alpha = curse_->scaleX / 4;  // gets brighter while it grows
+  CardObjectUnit* owner = nullptr;
+  std::string element;  // never changes, since each element has its own effect pool
 
-    constexpr double framesUntilFading = 10;
-    if (framesShown_ < framesUntilFading) {
-      framesShown_ += 60 * seconds;
-    } else {
-      FadeOut(3 * seconds);
-    }
+  // Called in each frame. Follows the unit, and ends with it.
+  void Update(double) override {
+    if (owner->isDestroyed) return Recycle();       // ends the effect
+    setPosition(owner->position() + Point{0, 45});  // a bit below the unit's centre
+    visible = owner->visible;
+    alpha = pulsingValue();
   }
 
  protected:
-  void CreatePictures() override {
-    curse_ = &AddImage("curse");
-    curse_->blendMode = runtime::BlendMode::add;
-  }
-  // Called when the effect starts. The curse is invisible at first, and `Update` lets it appear.
-  void Start() override {
-    framesShown_ = 0;
-    curse_->setScale(1);
-    curse_->rotation = RandomRotation();
-    curse_->alpha = 0;
-  }
-
- private:
-  runtime::Image* curse_ = nullptr;
-  double framesShown_ = 0;  // in 60ths of a second
+  void CreatePictures() override { AddCardImage("element_" + element).setScale(2); }
+  void Start() override { Update(/*seconds=*/0); }  // places the sign
 };
 
-class Afterimages : public EffectBase {
+// Two crossed rays over a treasure, which swell and fade until it is opened.
+class Glint : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  CardObject* master = nullptr;
-  runtime::Rgb color = white;
-
-  // Called in each frame. A moving card leaves a trail of pictures behind, which fade together.
-  void Update(double seconds) override {
-    const bool isNextDue = progressToNext_ >= 1;
-    if (!isNextDue) {
-      // At 60 frames per second, this adds 0.83. Two frames are enough to reach 1, and the third one shows
-      // the next picture.
-      progressToNext_ += 50 * seconds;
-    } else if (numShown_ < images_.size()) {
-      progressToNext_ = 0;
-      ShowImage(*images_[numShown_]);
-      ++numShown_;
-    }
-
-    // Hidden pictures fade, too, so that each new one is as faint as the others have become.
-    for (runtime::Image* image : images_) image->alpha -= 0.5 * seconds;
-    if (images_[0]->alpha <= 0) Recycle();  // ends the effect
-  }
+  void Update(double) override { alpha = 0.2 + 0.4 * pulsingValue(); }
 
  protected:
-  // Called before the first use. Adds the pictures of the trail.
+  // Called before the first use. Adds the two crossed rays.
   void CreatePictures() override {
-    for (runtime::Image*& image : images_) {
-      image = &AddImage("clone_effect");
-      image->setScale(4);
+    blendMode = runtime::BlendMode::add;
+    for (const double degrees : {45, 135}) {
+      runtime::Image& ray = AddImage("light_flare");
+      ray.setScale(10);
+      ray.rotation = degrees * FMath::RAD;
+      ray.tint = 0xFFE132;  // gold
     }
   }
-  // Called when the effect starts. All pictures are hidden until `Update` shows them one by one.
+  // Called when the effect starts. Adds the sparks over the treasure.
   void Start() override {
-    progressToNext_ = 0;
-    numShown_ = 0;
-    for (runtime::Image* image : images_) {
-      image->visible = false;
-      image->alpha = 0.5;
-      image->tint = color;
-    }
+    const EffectHandle sparks = EmitParticles(game, "chestGlint", *layer, position());
+    AddPart(sparks);  // so that they end with the glint
+    if (sparks.running()) sparks.get()->color = runtime::Color(yellow);
+    Update(/*seconds=*/0);  // sets the opacity
   }
-
- private:
-  void ShowImage(runtime::Image& image) {
-    image.setPosition(master->position());
-    image.visible = true;
-  }
-
-  std::array<runtime::Image*, 5> images_{};
-  std::size_t numShown_ = 0;
-  double progressToNext_ = 0;  // 1 when the next picture is due
 };
 
 }  // namespace
-
-EffectHandle EffectWeaponEquip(Game& game, Point at, Done done) {
-  return Play<Harness>(game, at, std::move(done));
-}
-
-EffectHandle EffectWeaponRemove(Game& game, Point at, Done done) {
-  const auto prepare = [](Harness& harness) { harness.isReverse = true; };
-  return Play<Harness>(game, at, std::move(done), prepare, /*pool=*/"reverse");
-}
 
 // Covers a frozen unit with ice.
 EffectHandle EffectFrozen(CardObjectUnit& target, Done done) {
@@ -296,40 +187,26 @@ EffectHandle EffectTitanSelection(CardObjectUnit& owner) {
   return Play<SelectionArrows>(owner.game, owner.position(), /*done=*/{}, prepare);
 }
 
-EffectHandle EffectMine(Game& game, Point at) { return Play<MineSign>(game, at); }
-
-// Shows or hides the arrows around the card that the titan targets.
-void SetVisibility(const EffectHandle& titanSelection, bool visible) {
-  // The handle was returned by EffectTitanSelection, which always creates SelectionArrows.
-  auto* arrows = static_cast<SelectionArrows*>(titanSelection.get());
-  if (!arrows) return;  // the effect has ended
-  if (!arrows->isOver()) arrows->visible = visible;
-}
-
 EffectHandle EffectGhost(CardObjectUnit& owner) {
   const auto prepare = [&owner](Ghost& ghost) { ghost.owner = &owner; };
   return Play<Ghost>(owner.game, owner.position(), /*done=*/{}, prepare);
 }
 
-// Shows the pulsing curse on the target of a special card.
-EffectHandle EffectSpecialActivated(CardObject& target, Done done) {
-  const auto prepare = [](SpecialFlash& flash) {
-    flash.layer = nullptr;  // in front of all layers
+// Shows an element below the unit's centre, until the unit is removed.
+EffectHandle EffectSoughtElement(CardObjectUnit& owner, const std::string& element) {
+  const auto prepare = [&](SoughtElement& sign) {
+    sign.owner = &owner;
+    sign.element = element;
   };
-  return Play<SpecialFlash>(target.game, target.position(), std::move(done), prepare);
+  return Play<SoughtElement>(owner.game, /*at=*/{}, /*done=*/{}, prepare, /*pool=*/element);
 }
 
-EffectHandle EffectCloning(CardObject& master, Done done) {
-  return EffectCloning(master, /*imageColor=*/white, std::move(done));
-}
-
-// Leaves a trail of faint pictures behind a card that moves.
-EffectHandle EffectCloning(CardObject& master, runtime::Rgb imageColor, Done done) {
-  const auto prepare = [&](Afterimages& images) {
-    images.master = &master;
-    images.color = imageColor;
-  };
-  return Play<Afterimages>(master.game, /*at=*/{}, std::move(done), prepare);
+// Lets a chest glint.
+EffectHandle EffectChestDungeon(Game& game, Point at) {
+  // Units on the chest stay visible, because they are drawn in front of this layer.
+  runtime::Container* layerBehindCards = game.scene.cellsContainer;
+  const auto prepare = [layerBehindCards](Glint& glint) { glint.layer = layerBehindCards; };
+  return Play<Glint>(game, at, /*done=*/{}, prepare);
 }
 
 }  // namespace battle

@@ -93,20 +93,19 @@ void ParticleEmitter::CreatePictures() {
 // Called for each use. All particles appear at once.
 void ParticleEmitter::Start() {
   alpha = preset->opacity;
-  spawnInstant = true;  // despite its name: ended particles may restart
+  spawnInstant = true;
   flowTime_ = preset->flowTime;
   RememberPosition();
   for (Particle& particle : particles_) InitParticle(particle);
 }
 
 // Stores the position without its fraction. An emitter that rests at x = 10.5 therefore seems to move by 0.5
-// in each update, and its particles drift. This is part of their look.
+// in each update, and its particles drift.
 void ParticleEmitter::RememberPosition() { previousPosition_ = {std::trunc(x), std::trunc(y)}; }
 
-// Sets the values that a particle keeps while the emitter runs, and starts its first life. The base life and
-// the rotation are truncated to whole numbers, which is part of the particles' look.
+// Sets the values that a particle keeps while the emitter runs, and starts its first life.
 void ParticleEmitter::InitParticle(Particle& particle) {
-  Spawn(particle);
+  StartLife(particle);
   particle.burstUpdatesLeft = -1;  // no burst ends its first life early
   particle.startDirection = particle.direction;
   particle.baseLife = static_cast<int>(particle.life);
@@ -117,7 +116,7 @@ void ParticleEmitter::InitParticle(Particle& particle) {
     particle.scaleX *= game.random.RandomSign();
     particle.scaleY *= game.random.RandomSign();
   }
-  if (!preset->rotateToDirection) {  // otherwise, Spawn has set the rotation
+  if (!preset->rotateToDirection) {  // otherwise, StartLife has set the rotation
     const double degrees = RandomIn(preset->initialRotation);
     particle.rotation = degrees * FMath::RAD;
   }
@@ -167,7 +166,7 @@ Point ParticleEmitter::MovedToRing(Point point) {
 }
 
 // Starts a new life of the particle, with new random values.
-void ParticleEmitter::Spawn(Particle& particle) {
+void ParticleEmitter::StartLife(Particle& particle) {
   const Point start = RandomStart();  // the emitter is at (0, 0)
   particle.x = start.x;
   particle.y = start.y;
@@ -248,7 +247,7 @@ void ParticleEmitter::Advance(double seconds) {
     }
     ++numEnded;
     const bool restarts = isFlowing || particle.isBurstCompleted;
-    if (restarts && spawnInstant) Spawn(particle);  // `spawnInstant` = false would prevent all restarts
+    if (restarts && spawnInstant) StartLife(particle);
   }
 
   const bool haveAllEnded = numEnded == particles_.size();
@@ -278,8 +277,8 @@ inline void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds,
   SlowDown(particle, frames);
 }
 
-// Turns the particle to one side, up to a limit that a long update may exceed. Directions are truncated to
-// whole degrees, so small turns may have no effect. Both are part of the particles' look.
+// Turns the particle to one side, up to a limit that a long update may exceed. Directions are whole degrees,
+// so small turns may have no effect.
 inline void ParticleEmitter::TurnByTurbulence(Particle& p, double frames) {
   const double turnPerFrame = p.turbulence * p.turbulenceSign;
   const int limit = p.startDirection + p.turbulenceSign * p.directionLimit;  // in degrees
@@ -300,13 +299,12 @@ inline void ParticleEmitter::Turn(Particle& p, double frames) {
   if (p.direction < 0) p.direction += 360;
 }
 
-// Moves and rotates the particle. `emitterMovement` is the way of the emitter since the last update.
+// Moves and rotates the particle. `emitterMovement` is the way of the emitter since the last update. The way
+// of a particle grows with the square of `frames`: twice as fast at 30 frames per second as at 60.
 inline void ParticleEmitter::Move(Particle& p, double frames, Point emitterMovement) const {
   const double angle = p.direction * FMath::RAD;
   if (p.speed != 0) {
-    // Speeds are multiplied by `frames` twice, here and below, so particles are twice as fast at 30 frames
-    // per second as at 60. Gravity always pulls equally to the right and down. Both are part of the look.
-    const double pull = p.gravityPower * frames;
+    const double pull = p.gravityPower * frames;  // equally to the right and down
     const double velocityX = p.speed * COSINUS_LUT.at(angle) * frames + pull;
     const double velocityY = p.speed * SINUS_LUT.at(angle) * frames + pull;
     // The emitter's movement is subtracted, so that particles stay behind when it moves.

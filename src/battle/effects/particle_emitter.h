@@ -15,9 +15,9 @@ struct Range {
 };
 
 // How far from the emitter particles appear, in both directions. One range for both axes, or one for each.
-struct Spawn {
-  constexpr Spawn(double min = 0, double max = 0) : x{min, max}, y{min, max} {}
-  constexpr Spawn(Range x, Range y) : x(x), y(y) {}
+struct StartDistance {
+  constexpr StartDistance(double min = 0, double max = 0) : x{min, max}, y{min, max} {}
+  constexpr StartDistance(Range x, Range y) : x(x), y(y) {}
   Range x, y;
 };
 
@@ -51,7 +51,7 @@ struct EmitterPreset {
   int burst = -1;
 
   // Start position
-  Spawn spawn{};
+  StartDistance spawn{};
   double spawnScreens = 0;  // replaces `spawn`: particles appear anywhere within this many screens
   Range radialPosition{};   // replaces `spawn`: particles appear on a ring of this radius
 
@@ -69,12 +69,15 @@ struct EmitterPreset {
   Range scaleFade{};
 };
 
+// The presets were designed for 60 frames per second, and for a simulation whose steps aren't quite exact:
+// some values are whole numbers, and some change per update instead of per frame. This is part of the
+// particles' look, so a more exact step would need new presets.
 class ParticleEmitter : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
   const EmitterPreset* preset = nullptr;
-  bool spawnInstant = true;  // despite its name: whether ended particles may restart
+  bool spawnInstant = true;  // if false, ended particles don't restart
 
   void Update(double seconds) override;
   void draw(runtime::Canvas& canvas) const override;
@@ -88,7 +91,6 @@ class ParticleEmitter : public EffectBase {
     double x, y, scaleX, scaleY, rotation, alpha, maxAlpha;
     double speed, speedFade, turbulence, turbulenceFade, gravityPower, gravityDirection, scaleFade;
     double life, frame;
-    // These values are truncated to integers, which is visible in the movement
     int direction, startDirection, directionLimit, rotationPerFrame, baseLife;
     int picture, turbulenceSign;
     int burstUpdatesLeft;  // -1 if the particle only restarts after its life
@@ -99,7 +101,7 @@ class ParticleEmitter : public EffectBase {
   int RandomIntIn(Range range) { return game.random.RandomInt(range.max, range.min); }
   void RememberPosition();
   void InitParticle(Particle& particle);
-  void Spawn(Particle& particle);
+  void StartLife(Particle& particle);
   Point RandomStart();
   Point MovedToRing(Point point);
   void AdvanceWithWind(double seconds);

@@ -275,6 +275,26 @@ class ReturnArrows : public EffectBase {
   void Start() override { setScale(2); }
 };
 
+// Lets the copy of a unit fade in.
+class TakingShape : public EffectBase {
+ public:
+  using EffectBase::EffectBase;
+
+  CardObjectUnit* copy = nullptr;
+
+  // Called in each frame.
+  void Update(double seconds) override {
+    copy->alpha = std::min(1.0, copy->alpha + seconds);
+    if (copy->alpha == 1) Recycle();  // ends the effect, and calls `callback`
+  }
+
+ protected:
+  void Start() override {
+    copy->alpha = 0;
+    EffectCardDestroy(game, Element::AIR, position());  // a burst of lightning
+  }
+};
+
 }  // namespace
 
 EffectHandle EffectSkillT1(CardObject& owner, Done done) {
@@ -309,6 +329,11 @@ EffectHandle EffectRocket(CardObject& owner, CardObjectUnit& target, Done done) 
 EffectHandle EffectCardReturn(CardObject& owner, Done done) {
   const auto prepare = [&owner](ReturnArrows& arrows) { arrows.owner = &owner; };
   return Play<ReturnArrows>(owner.game, owner.position(), std::move(done), prepare);
+}
+
+EffectHandle EffectFacelessCopying(CardObjectUnit& copy, Done done) {
+  const auto prepare = [&copy](TakingShape& effect) { effect.copy = &copy; };
+  return Play<TakingShape>(copy.game, copy.position(), std::move(done), prepare);
 }
 
 }  // namespace battle

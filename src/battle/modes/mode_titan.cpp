@@ -70,7 +70,10 @@ void ModeTitan::TurnIntoMine(CardObjectUnit& unit) {
 // Also shows or hides the arrows around all targets.
 void ModeTitan::SetCanFire(bool canFire) {
   canFire_ = canFire;
-  for (const EffectHandle& arrows : targetArrows_) SetVisibility(arrows, canFire);
+  for (const EffectHandle& handle : targetArrows_) {
+    IRecycle* arrows = handle.get();  // null if the target has been hit
+    if (arrows) arrows->visible = canFire;
+  }
 }
 
 // Called when the banner has disappeared.

@@ -222,47 +222,6 @@ class EnergyShield : public Counter {
   runtime::Container* edges_ = nullptr;
 };
 
-// Shows the element of the foes that a unit's skill is waiting for.
-class SoughtElement : public EffectBase {
- public:
-  using EffectBase::EffectBase;
-
-  CardObjectUnit* owner = nullptr;
-  std::string element;  // never changes, since each element has its own effect pool
-
-  // Called in each frame. Follows the unit, and ends with it.
-  void Update(double) override {
-    if (owner->isDestroyed) return Recycle();       // ends the effect
-    setPosition(owner->position() + Point{0, 45});  // a bit below the unit's centre
-    visible = owner->visible;
-    alpha = pulsingValue();
-  }
-
- protected:
-  void CreatePictures() override { AddCardImage("element_" + element).setScale(2); }
-  void Start() override { Update(/*seconds=*/0); }  // places the sign
-};
-
-// Lets the copy of a unit fade in.
-class TakingShape : public EffectBase {
- public:
-  using EffectBase::EffectBase;
-
-  CardObjectUnit* copy = nullptr;
-
-  // Called in each frame.
-  void Update(double seconds) override {
-    copy->alpha = std::min(1.0, copy->alpha + seconds);
-    if (copy->alpha == 1) Recycle();  // ends the effect, and calls `callback`
-  }
-
- protected:
-  void Start() override {
-    copy->alpha = 0;
-    EffectCardDestroy(game, Element::AIR, position());  // a burst of lightning
-  }
-};
-
 // Plays a counter that begins with the number `count`. `prepare` sets the fields that only this class has.
 template <class CounterClass>
 EffectHandle PlayCounter(CardObjectUnit& owner, int count, Done done,
@@ -294,25 +253,11 @@ EffectHandle EffectEnergyShield(CardObjectUnit& owner) {
   return PlayCounter<EnergyShield>(owner, /*count=*/1, /*done=*/{});
 }
 
-// Shows an element below the unit's centre, until the unit is removed.
-EffectHandle EffectSoughtElement(CardObjectUnit& owner, const std::string& element) {
-  const auto prepare = [&](SoughtElement& sign) {
-    sign.owner = &owner;
-    sign.element = element;
-  };
-  return Play<SoughtElement>(owner.game, /*at=*/{}, /*done=*/{}, prepare, /*pool=*/element);
-}
-
 // Reduces the number that the effect shows.
 void DecreaseCount(const EffectHandle& counter) {
   IRecycle* effect = counter.get();
   if (!effect) return;  // it has ended
   static_cast<Counter*>(effect)->CountDown();
-}
-
-EffectHandle EffectFacelessCopying(CardObjectUnit& copy, Done done) {
-  const auto prepare = [&copy](TakingShape& effect) { effect.copy = &copy; };
-  return Play<TakingShape>(copy.game, copy.position(), std::move(done), prepare);
 }
 
 }  // namespace battle
