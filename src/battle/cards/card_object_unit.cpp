@@ -161,6 +161,12 @@ void CardObjectUnit::WaitForDefeat(const CardObject* instigator) {
   setUpdatable(true);  // lets Update shake the unit in each frame
 }
 
+void CardObjectUnit::CallOffDefeat() {
+  std::erase(game.mode->CARDS_TO_DESTROY, this);
+  isAttacked = false;
+  isShaking = false;
+}
+
 void CardObjectUnit::Defeat(const DefeatOptions& options) {
   LoseLife(options.restartCalcs ? NextStep::resolveBoard : NextStep::checkResults);
   if (isFalling() || !options.forced) return;  // no card forces a defeat yet

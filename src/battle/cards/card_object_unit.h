@@ -52,6 +52,7 @@ class CardObjectUnit : public UnitFigure {
 
   // Hits. If the unit is hit on its last life, it waits for its defeat and ignores further hits.
   void TakeHit(CardObject* instigator, const HitOptions& options = {});
+  void CallOffDefeat();  // for a unit that was hit and waits for its defeat: it can fight again
   void Defeat(const DefeatOptions& options = {});  // takes a life
   int hitPoints = 1;                               // lives; shields add more
   int damage = 1;                                  // the unit attacks only while this is above 0

@@ -1,4 +1,4 @@
-// Effects that stay on a unit for several turns and show how many are left.
+// Effects that stay on a unit and show a number, such as the turns until a ritual is complete.
 #include <algorithm>
 #include <array>
 
@@ -253,11 +253,9 @@ EffectHandle EffectEnergyShield(CardObjectUnit& owner) {
   return PlayCounter<EnergyShield>(owner, /*count=*/1, /*done=*/{});
 }
 
-// Reduces the number that the effect shows.
-void DecreaseCount(const EffectHandle& counter) {
-  IRecycle* effect = counter.get();
-  if (!effect) return;  // it has ended
-  static_cast<Counter*>(effect)->CountDown();
+void DecreaseCount(const EffectHandle& handle) {
+  auto* counter = dynamic_cast<Counter*>(handle.get());
+  if (counter) counter->CountDown();  // otherwise, the effect has ended
 }
 
 }  // namespace battle

@@ -17,7 +17,6 @@ struct AuraLook {
   // A picture on the unit, or null if there are only particles
   const char* picture = nullptr;
   double opacity = 1;
-  runtime::Rgb tint = white;
   bool pulses = false;
   // Particles that rise from the unit or circle it
   const char* emitter = nullptr;
@@ -26,6 +25,8 @@ struct AuraLook {
   double spin = 0;  // radians a second
   const char* sound = nullptr;
 };
+
+constexpr double orbit = 0.45 * Game::MORV_SIZE;  // the distance of a circling arrow from its ranger
 
 // clang-format off
 constexpr AuraLook
@@ -40,7 +41,11 @@ constexpr AuraLook
     rootsStun{.emitter = "rootsRing", .spin = 2},
     berserking{.emitter = "burningFlames", .emitterColor = 0xFF4A38},
     bossSparks{.emitter = "bossSparks"},
-    fear{.picture = "fear", .pulses = true, .sound = "vampiric"};
+    fear{.picture = "fear", .pulses = true, .sound = "vampiric"},
+    // These also have a class of their own, which adds more pictures.
+    faintAssassins{.emitter = "evasionDust"},
+    circlingArrow{.emitter = "pierceSparks", .emitterAt = {orbit, 0}, .spin = 2, .sound = "card_weapon_set"},
+    thunderball{.sound = "card_spell_air_fadeIn"};
 // clang-format on
 
 // An effect around a unit. It also ends when the unit is defeated.
@@ -66,7 +71,6 @@ class Aura : public HeldEffect {
     runtime::Image& image = AddImage(look.picture);
     image.setScale(2);
     image.alpha = look.opacity;
-    image.tint = look.tint;
   }
   // Called when the effect starts. Plays the sound and adds the particles, if this aura has any.
   void Start() override {
@@ -136,10 +140,8 @@ class FaintAssassins : public Aura {
   std::size_t nextPicture_ = 0;
   double secondsSinceLastPicture_ = 0;
 };
-constexpr AuraLook evasiveImages{.emitter = "evasionDust"};
 
 // An arrow with a glowing tip circles the ranger.
-constexpr double orbit = 0.45 * Game::MORV_SIZE;  // the distance from the ranger
 class CirclingArrow : public Aura {
  public:
   using Aura::Aura;
@@ -158,8 +160,6 @@ class CirclingArrow : public Aura {
     glowingTip.x = orbit;
   }
 };
-constexpr AuraLook circlingArrow{
-    .emitter = "pierceSparks", .emitterAt = {orbit, 0}, .spin = 2, .sound = "card_weapon_set"};
 
 // A ball of lightning with flickering bolts
 class Thunderball : public Aura {
@@ -211,7 +211,6 @@ class Thunderball : public Aura {
   std::array<runtime::Image*, 3> bolts_{};
   double secondsSinceFlicker_ = 0;
 };
-constexpr AuraLook thunderball{.sound = "card_spell_air_fadeIn"};
 
 // Plays an aura on the unit. If the unit is defeated, the aura ends, and `onOwnerGone` is called.
 template <class AuraClass = Aura>
@@ -230,7 +229,7 @@ EffectHandle EffectDungeonStealth(UnitFigure& owner) { return ShowAura(owner, st
 EffectHandle EffectDungeonHypothermia(UnitFigure& owner) { return ShowAura(owner, hypothermia); }
 EffectHandle EffectDungeonAngelHypothermia(UnitFigure& owner) { return ShowAura(owner, angelHypothermia); }
 EffectHandle EffectDungeonUltimateEvasion(UnitFigure& owner, Done onOwnerGone) {
-  return ShowAura<FaintAssassins>(owner, evasiveImages, std::move(onOwnerGone));
+  return ShowAura<FaintAssassins>(owner, faintAssassins, std::move(onOwnerGone));
 }
 EffectHandle EffectDungeonPierceAura(UnitFigure& owner) {
   return ShowAura<CirclingArrow>(owner, circlingArrow);

@@ -1,11 +1,11 @@
 // Blood that streams from a card to the one that drains it.
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <utility>
 
 #include "battle/cards/card_object.h"
 #include "battle/colors.h"
+#include "battle/effects/cloud_map.h"
 #include "battle/effects/effect_base.h"
 #include "battle/sound_manager.h"
 #include "runtime/filter.h"
@@ -14,57 +14,8 @@ namespace battle {
 
 namespace {
 
-// Returns the value of a grid point, from 0 to 1. It is a hash of the arguments, so it looks random, but is
-// always the same. The factors are only large odd numbers, which mix the bits well.
-double gridValue(double column, double row, unsigned seed) {
-  unsigned hash = seed + 374761393u * static_cast<unsigned>(column) + 668265263u * static_cast<unsigned>(row);
-  hash = (hash ^ (hash >> 13)) * 1274126177u;
-  return (hash >> 16) / 65536.0;
-}
-
-// Eases a share from 0 to 1, so that it changes slowly at both ends.
-inline double smoothstep(double share) { return share * share * (3 - 2 * share); }
-
-// Value noise: interpolates smoothly between the values of the four surrounding grid points.
-double valueNoise(double x, double y, unsigned seed) {
-  const double column = std::floor(x), row = std::floor(y);
-  const double shareOfRight = smoothstep(x - column);
-  const double shareOfBelow = smoothstep(y - row);
-
-  const double aboveLeft = gridValue(column, row, seed);
-  const double aboveRight = gridValue(column + 1, row, seed);
-  const double belowLeft = gridValue(column, row + 1, seed);
-  const double belowRight = gridValue(column + 1, row + 1, seed);
-  const double above = std::lerp(aboveLeft, aboveRight, shareOfRight);
-  const double below = std::lerp(belowLeft, belowRight, shareOfRight);
-  return std::lerp(above, below, shareOfBelow);
-}
-
-// Returns the brightness of a pixel in a picture of clouds, from 0 to 255. Each seed has other clouds.
-runtime::Picture::Pixel cloudiness(int x, int y, unsigned seed) {
-  constexpr double cloudSize = 50, largestSum = 1 + 1 / 2.0 + 1 / 4.0;
-  double sum = 0;
-  for (const int octave : {1, 2, 4}) {  // adds finer and fainter clouds to the large ones
-    const double noise = valueNoise(x * octave / cloudSize, y * octave / cloudSize, seed + octave);
-    sum += noise / octave;
-  }
-  return static_cast<runtime::Picture::Pixel>(255 * sum / largestSum);
-}
-
-// Paints a displacement map of clouds. Its red and green channels move the picture's pixels in x and y.
-void paintDisplacementMap(runtime::Picture& picture) {
-  constexpr runtime::Picture::Pixel opaque = 0xFF000000, unusedBlue = 0x80;
-  runtime::Picture::Pixel* pixel = picture.pixels();
-  for (int y = 0; y < picture.height(); ++y) {
-    for (int x = 0; x < picture.width(); ++x) {
-      const runtime::Picture::Pixel red = cloudiness(x, y, /*seed=*/5);
-      const runtime::Picture::Pixel green = cloudiness(x, y, /*seed=*/50);
-      *pixel = opaque | red << 16 | green << 8 | unusedBlue;
-      ++pixel;
-    }
-  }
-}
-
+// A rippling pool of blood on one card, out of which streaks flash towards the other. A streak is only seen
+// for a few frames, so its life is counted in updates.
 class LifeDrain : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -78,7 +29,7 @@ class LifeDrain : public EffectBase {
     const bool isCardGone = owner->isDestroyed || target->isDestroyed;
     if (!isFading_ && isCardGone) return Recycle();  // ends the effect, and calls `callback`
     for (Streak& streak : streaks_) MoveStreak(streak);
-    RippleBlood();
+    RippleBlood(seconds);
 
     if (isFading_) {
       FadeOut(seconds);
@@ -103,9 +54,9 @@ class LifeDrain : public EffectBase {
       streak.image->setHeight(game.random.wholeBetween(5, 20));
     }
 
-    // Displaces the pixels of the blood, so that it ripples.
+    // Displaces the pixels of the blood by a map of clouds, so that it ripples.
     constexpr int mapSize = Game::MORV_SIZE;  // covers a cell of the board
-    const auto map = std::make_shared<runtime::Picture>(mapSize, mapSize, paintDisplacementMap);
+    const auto map = std::make_shared<runtime::Picture>(mapSize, mapSize, paintCloudMap);
     waves_->map = std::make_shared<runtime::Texture>(map);
     waves_->scaleX = waves_->scaleY = 25;  // pixels move by up to half of this
     filters = {waves_};
@@ -156,17 +107,18 @@ class LifeDrain : public EffectBase {
   }
 
   // Moves the displacement map to and fro, which makes the blood ripple.
-  void RippleBlood() {
+  void RippleBlood(double seconds) {
+    constexpr double speed = 120, farthest = 50;  // in pixels of the map
     double& mapX = waves_->mapOffset.x;
-    mapX += waveStep_;
-    if (mapX >= 50) waveStep_ = -2;
-    if (mapX <= 0) waveStep_ = 2;
+    mapX += waveDirection_ * speed * seconds;
+    if (mapX >= farthest) waveDirection_ = -1;
+    if (mapX <= 0) waveDirection_ = 1;
   }
 
   std::array<Streak, 50> streaks_{};
   const std::shared_ptr<runtime::Displacement> waves_ = std::make_shared<runtime::Displacement>();
   Point wayToOwner_, directionToOwner_;
-  double waveStep_ = 2;  // movement of the map per update
+  int waveDirection_ = 1;  // of the map; -1 while it moves back
   bool isFading_ = false;
 };
 

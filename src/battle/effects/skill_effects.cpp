@@ -1,6 +1,7 @@
 // Visual effects for the skills of single cards. Most have a completion callback that the skill waits for.
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "battle/cards/action.h"
 #include "battle/cards/card_cell.h"
@@ -90,13 +91,13 @@ class StreamingArrows : public EffectBase {
   CardObject* target = nullptr;
 
   // Called in each frame. An arrow that has arrived starts again.
-  void Update(double) override {
+  void Update(double seconds) override {
     if (target->isDestroyed) return Recycle();  // ends the effect
 
-    constexpr double distancePerFrame = 5, farthestX = 180;
+    constexpr double distancePerSecond = 300, farthestX = 180;
     for (std::size_t i = 0; i < arrows_.size(); ++i) {
       runtime::Image& arrow = *arrows_[i];
-      arrow.x += distancePerFrame;
+      arrow.x += distancePerSecond * seconds;
       const bool hasArrived = arrow.x >= farthestX;
       if (hasArrived) arrow.x = startX(i);
     }
@@ -132,11 +133,11 @@ class Beam : public EffectBase {
 
   Point end;
 
-  // Called in each frame. The beam lasts for 60 frames, or less if frames take longer than 1/30 s.
+  // Called in each frame. The beam lasts for 60 frames, of which those that take longer than 1/30 s count as
+  // several.
   void Update(double seconds) override {
-    if (framesLeft_ <= 0) return Recycle();                // ends the effect, and calls `callback`
-    const double change = 30 * seconds;                    // usually less than 1
-    framesLeft_ = static_cast<int>(framesLeft_ - change);  // truncated, so each frame counts as at least 1
+    if (framesLeft_ <= 0) return Recycle();  // ends the effect, and calls `callback`
+    framesLeft_ -= static_cast<int>(std::ceil(30 * seconds));
   }
 
  protected:
@@ -297,6 +298,7 @@ class TakingShape : public EffectBase {
 
 }  // namespace
 
+// Shows sparks that gather on a unit whose skill is one of tier 1.
 EffectHandle EffectSkillT1(CardObject& owner, Done done) {
   return Play<GatheringSparks>(owner.game, owner.position(), std::move(done));
 }

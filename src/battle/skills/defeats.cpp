@@ -20,7 +20,7 @@ class ActingWhenBeaten : public Skill {
 
   // Called before the fights, each time that the board is resolved.
   void Use(PausedResolution resolution) override {
-    if (!ownersCell_) ownersCell_ = owner()->parentCell;  // needed after the owner has fallen
+    if (!firstCell_) firstCell_ = owner()->parentCell;
     resolution.continueWithNextSkill();
   }
 
@@ -44,7 +44,9 @@ class ActingWhenBeaten : public Skill {
   // its skill then tries again later.
   virtual bool TryToApplyEffect() = 0;
 
-  CardCell* ownersCell_ = nullptr;  // the cell where the owner stood when its skill was first called
+  // Where the owner stood when its skill was first called. The effect starts there, even if the owner has
+  // moved since then.
+  CardCell* firstCell_ = nullptr;
 
  private:
   bool isBeaten_ = false;
@@ -58,22 +60,27 @@ void addShield(CardObjectUnit& unit) {
   EffectEnergyShield(unit);
 }
 
-// The unit can't attack until the board has been resolved three more times.
+void setCanAttack(CardObjectUnit& unit, bool canAttack) {
+  unit.damage = canAttack ? 1 : 0;  // units attack only while this is above 0
+}
+
+// The unit can't attack in the next three passes, in which the board is resolved. It thaws when the fourth
+// one starts.
 void freezeForThreePasses(CardObjectUnit& unit) {
-  unit.damage = 0;           // only a switch: units attack if it is above 0
-  constexpr int passes = 4;  // resolutions of the board; the freeze ends when the last one starts
-  EffectHandle ice = EffectTemporaryFreezing(unit, passes);  // shows this number
-  // Called each time that the resolution of the board starts. Returns false when the freeze is over.
-  const auto onPass = [&unit, ice](int passesLeft) mutable {
+  constexpr int startsUntilThaw = 4;
+  setCanAttack(unit, false);
+  EffectHandle ice = EffectTemporaryFreezing(unit, startsUntilThaw);  // shows this number
+
+  // Called when a pass starts. Returns whether the unit stays frozen.
+  const auto onPassStart = [&unit, ice](int startsLeft) mutable {
     DecreaseCount(ice);
-    const bool staysFrozen = passesLeft > 0 && !unit.isDestroyed;
-    if (!staysFrozen) {
-      unit.damage = 1;  // it can attack again
-      ice.end();
-    }
-    return staysFrozen;
+    const bool staysFrozen = startsLeft > 0 && !unit.isDestroyed;
+    if (staysFrozen) return true;
+    setCanAttack(unit, true);
+    ice.end();
+    return false;
   };
-  unit.game.mode->EFFECTS_COUNTERS.push_back({passes, onPass});
+  unit.game.mode->EFFECTS_COUNTERS.push_back({startsUntilThaw, onPassStart});
 }
 
 enum class Affected { friends, foes };
@@ -89,7 +96,7 @@ class ActingOnNeighboursWhenBeaten : public ActingWhenBeaten {
   // Applies the effect, such as a freeze, to the neighbours of the beaten unit.
   bool TryToApplyEffect() override {
     bool hasAffectedAny = false;
-    for (const CardCell* cell : ownersCell_->connections) {
+    for (const CardCell* cell : firstCell_->connections) {
       CardObjectUnit* unit = unitOn(cell);
       if (!unit || Ignores(*unit)) continue;
       const bool isFriend = unit->team == owner()->team;
@@ -114,7 +121,7 @@ class LeaveStenchSkill : public ActingWhenBeaten {
   // Called when the unit has lost a fight. The stench appears later, but only in cells that are free now.
   void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell) override {
     ActingWhenBeaten::OwnerTakeDamage(instigator, instigatorCell);
-    freeCells_ = FreeCellsNear(*ownersCell_, game.scene.supportCells);
+    freeCells_ = FreeCellsNear(*firstCell_, game.scene.supportCells);
   }
 
   // Called before a beam, a rocket or a counterstrike destroys the unit.

@@ -22,8 +22,11 @@ class DoubleCornersSkill : public Skill {
   }
 
  private:
-  // Doubles corners until the end step if only that beats a foe of the skill's element: 3 becomes 6. Negative
-  // corners are halved instead, since doubling would make them weaker: -4 becomes -2.
+  // Returns the corner's value while it is doubled: 6 instead of 3. Negative corners are halved, since
+  // doubling would make them weaker: -4 becomes -2, and so does -5.
+  static int doubled(int corner) { return corner > 0 ? 2 * corner : corner / 2; }
+
+  // Doubles corners until the end step if only that beats a foe of the skill's element.
   void DoubleCornersThatThenWin() {
     Corners raises{};
     bool hasDoubledAny = false;
@@ -32,12 +35,8 @@ class DoubleCornersSkill : public Skill {
       hasDoubledAny = true;
       int& corner = owner()->params[direction];
       const bool isNegativeAndOdd = corner < 0 && corner % 2 != 0;
-      if (isNegativeAndOdd) ++corner;  // so that it can be halved. This change stays: -5 becomes -4
-      if (corner > 0) {
-        raises[direction] = corner;
-      } else {
-        raises[direction] = -corner / 2;  // half of the distance to 0
-      }
+      if (isNegativeAndOdd) ++corner;  // for good: -5 becomes -2 now, and -4 after the end step
+      raises[direction] = doubled(corner) - corner;
     }
     if (!hasDoubledAny) return;
 
@@ -55,10 +54,8 @@ class DoubleCornersSkill : public Skill {
 
     const int corner = owner()->params[direction];
     const int foesCorner = FoesCornerInDirection(direction);
-    // A negative corner is halved, since doubling would make it weaker.
-    const double doubledCorner = corner > 0 ? 2 * corner : corner / 2.0;
     const bool winsAnyway = corner > foesCorner;
-    return !winsAnyway && doubledCorner > foesCorner;
+    return !winsAnyway && doubled(corner) > foesCorner;
   }
 };
 

@@ -49,29 +49,32 @@ void MakeRoomInHand(Game& game, int team) {
 
 // Adds a card of the same kind to the hand. It has no skill, even if its side has activated one for it.
 static CardObject& addWithoutSkill(UICardsHub& hand, const CardObject& original) {
-  UICardsHub::Adding options;
-  options.instantlyPosition = true;
-  options.isClone = true;  // copies have no skill
+  UICardsHub::Adding options{.instantlyPosition = true, .isClone = true};
   const auto* unit = dynamic_cast<const CardObjectUnit*>(&original);
   const bool hasFixedCorners = unit && unit->cachedParams();  // set by a skill for the card in a hand
   if (hasFixedCorners) options.customParams = &unit->cachedParams().value();
   return *hand.AddCard(original.cardInfo, options);
 }
 
+static void keepCorners(CardObject& newCard, const Corners& corners, const Corners& upgrades) {
+  newCard.params = corners;
+  newCard.grinds = upgrades;
+  if (newCard.face) newCard.face->showValues(corners);
+}
+
+// Gives the card its skill, even if its side hasn't activated it.
+static void giveSkill(CardObject& card) {
+  card.isClone = false;
+  card.isSkilled = true;
+  card.CreateSkilledImages();  // also creates a unit's skill
+}
+
 void PutIntoHand(CardObject& card, int team, const Remake& remake) {
   UICardsHub* hand = card.game.gui.hub(team);
   if (hand) {
     CardObject& newCard = addWithoutSkill(*hand, card);
-    if (remake.corners) {
-      newCard.params = *remake.corners;
-      newCard.grinds = card.grinds;  // the upgrades, which these corners contain
-      if (newCard.face) newCard.face->showValues(newCard.params);
-    }
-    if (remake.withSkill) {
-      newCard.isClone = false;  // copies have no skill
-      newCard.isSkilled = true;
-      newCard.CreateSkilledImages();  // also creates a unit's skill
-    }
+    if (remake.corners) keepCorners(newCard, *remake.corners, /*upgrades=*/card.grinds);
+    if (remake.withSkill) giveSkill(newCard);
   }
   card.game.scene.Remove(&card);
 }

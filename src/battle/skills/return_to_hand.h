@@ -18,9 +18,9 @@ void MakeRoomInHand(Game& game, int team);
 
 // Adds a new card of the same kind to the hand, and removes `card` from the board.
 struct Remake {
-  bool withSkill = false;
-  // Corners that the card keeps, together with its upgrades. If it is null, it gets the usual corners of a
-  // new card.
+  bool withSkill = false;  // independent of the skills that the side has activated
+  // Corners that the card keeps, together with its upgrades. If this is null, it gets the corners of a new
+  // card, or those that a skill has fixed for the hand.
   const Corners* corners = nullptr;
 };
 void PutIntoHand(CardObject& card, int team, const Remake& remake = {});

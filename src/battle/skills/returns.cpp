@@ -4,7 +4,6 @@
 #include "battle/board/scene.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
-#include "battle/mode.h"
 #include "battle/skills/choices.h"
 #include "battle/skills/return_to_hand.h"
 #include "battle/skills/rules.h"
@@ -17,6 +16,8 @@ namespace {
 class Return : public Skill {
  public:
   using Skill::Skill;
+
+  bool canBeTakenAway() const override { return !isUsed(); }  // otherwise, the units wouldn't return
 
   // Called in the end step. Lets the chosen units fly to their hands.
   void Complete(PausedResolution resolution) override {
@@ -38,6 +39,8 @@ class Return : public Skill {
     returningUnits_.push_back(&unit);
   }
 
+  // If the owner falls before the end step, nothing returns, unless the subclass has called
+  // CompleteInEndStep.
   void ReturnOwnerInEndStep() {
     ReturnInEndStep(*owner());
     MarkUsed();
@@ -92,11 +95,7 @@ class ReturnWithFoeSkill : public ReturnBesideFoe {
     CompleteInEndStep();  // so that the foe returns even if the owner falls first
 
     foe.SkillContainerVisibility(false);
-    // The foe's skill ends now, unless it is returning units itself: then it ends when they are in their
-    // hands.
-    const bool returnsUnits = dynamic_cast<Return*>(foe.skill.get()) != nullptr;
-    const bool isReturningUnits = returnsUnits && foe.skill->isUsed();
-    if (!isReturningUnits) foe.skill->Clear();
+    if (foe.skill->canBeTakenAway()) foe.skill->Clear();  // otherwise, it ends by itself in the end step
   }
 };
 
@@ -125,8 +124,7 @@ class ReturnByBeatingSkill : public Return {
     const bool isDestroyedByBomb = !self.parentCell;  // the unit that it has beaten had a bomb
     if (isDestroyedByBomb) return;
 
-    std::erase(mode().CARDS_TO_DESTROY, &self);
-    self.isShaking = self.isAttacked = false;
+    self.CallOffDefeat();
     self.hitPoints = 1;                     // as for a new unit; removes the lives that a shield has added
     if (!isUsed()) ReturnOwnerInEndStep();  // only once, even if the unit beats several others
   }

@@ -29,7 +29,7 @@ enum IgnoredKind : unsigned {
   MINOTAUR = 256,
   RAGING = 512,  // an ogre or a golem that still has its skill
   HYPNOTIST = 1024,
-  RIVAL = 2048  // has the same rule and can still use it
+  RIVAL = 2048  // has a skill with the same rule, and can still use it
 };
 
 // The parameters that a card passes to its rule. {"c_red_goblin", ShiftElement, U_SETUP, "fire", +1, FROZEN}:
@@ -42,6 +42,9 @@ struct SkillRow {
   int amount;
   unsigned ignored;
 };
+
+// Whether the unit is of one of the kinds that this skill ignores.
+bool isIgnoredBy(const SkillRow& skill, const CardObjectUnit& unit);
 
 // Rules for foes beside the unit. Each acts once.
 Rule TurnCorner;     // swaps a corner that would lose with the strongest one (its index is the amount)

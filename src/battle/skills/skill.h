@@ -16,15 +16,15 @@ struct SkillRow;
 
 class Skill {
  public:
+  // When the functions of a skill are called. Normally, this is Use after the spells have taken effect, and
+  // Complete after the units have fought.
   enum Condition {
-    // With U_SETUP, U_HIT, U_TAKE_DAMAGE and U_AFTER_CALCS, Use is called after the spells have taken effect,
-    // and Complete after the units have fought.
     U_SETUP = 0,
     U_DEBUFF = 1,       // Use is called before the spells take effect
     U_ASSIST = 2,       // the skill is never called
     U_HIT = 3,          // OwnerHit is also called when the owner hits a unit
     U_TAKE_DAMAGE = 4,  // OwnerTakeDamage is also called when the owner is hit
-    U_AFTER_CALCS = 5
+    U_AFTER_CALCS = 5   // the same as U_SETUP
   };
 
   Skill(CardObjectUnit& owner, const SkillRow& row);
@@ -47,6 +47,8 @@ class Skill {
   enum class Fate { falls, staysOnBoard };
   // Called before a beam, a rocket or a counterstrike destroys the owner. Returns what happens to the owner.
   virtual Fate ReactToStrike(CardObjectUnit& /*striker*/) { return Fate::falls; }
+  // Whether a foe's skill may end this one. False while it is returning units to their hands.
+  virtual bool canBeTakenAway() const { return true; }
   // Removes the skill from its card. The object exists until the battle ends, since callbacks may still use
   // it.
   virtual void Clear();
@@ -77,7 +79,7 @@ class Skill {
   int FoesCornerInDirection(int direction) const;
   // Returns the opponent's units on the board, except those that the skill ignores.
   std::vector<CardObjectUnit*> FoesOnBoard() const;
-  bool Ignores(const CardObjectUnit& unit) const;  // if the unit is of a kind in SkillRow::ignored
+  bool Ignores(const CardObjectUnit& unit) const;  // see SkillRow::ignored
 
  private:
   CardObjectUnit* owner_;
@@ -87,7 +89,8 @@ class Skill {
 };
 
 namespace SkillsData {
-void Get(CardObjectUnit& owner);  // creates the skill for the card's name, if any; clears an old one first
-}
+// Gets the unit the skill for its name, if there is one. This replaces its old skill.
+void Get(CardObjectUnit& owner);
+}  // namespace SkillsData
 
 }  // namespace battle

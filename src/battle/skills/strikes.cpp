@@ -60,30 +60,33 @@ class Shooter : public Striker {
   using Striker::Striker;
 
  protected:
+  bool hasShot() const { return shot_ != Shot::none; }  // and hasn't struck the target yet
+
   // Returns the callback for the end of the shot's animation. The target is struck when two things have
   // happened, in any order: the animation has ended, and the skill has been called again.
   Done BeginShot() {
-    isShotFlying_ = true;
+    shot_ = Shot::flying;
     const auto onShotEnd = [this] {
-      isShotFlying_ = false;
+      shot_ = Shot::arrived;
       // Set by StrikeAfterShot if the skill has been called again during the shot
       const auto resolution = std::exchange(waitingResolution_, std::nullopt);
-      if (resolution) Strike(*resolution);
+      if (resolution) StrikeAfterShot(*resolution);
     };
     return game.callback(onShotEnd);
   }
 
   // Called when the skill is called again after BeginShot.
   void StrikeAfterShot(const PausedResolution& resolution) {
-    if (isShotFlying_) {
+    if (shot_ == Shot::flying) {
       waitingResolution_ = resolution;  // continues when the shot hits
     } else {
+      shot_ = Shot::none;
       Strike(resolution);
     }
   }
 
  private:
-  bool isShotFlying_ = false;
+  enum class Shot { none, flying, arrived } shot_ = Shot::none;
   std::optional<PausedResolution> waitingResolution_;
 };
 
@@ -94,8 +97,7 @@ class ShootWhenAloneSkill : public Shooter {
   // Called before the fights, each time that the board is resolved. A unit without neighbours shoots at a
   // foe. The next call of Use or Complete then destroys the target.
   void Use(PausedResolution resolution) override {
-    const bool hasShot = target_ != nullptr;
-    if (hasShot) return StrikeAfterShot(resolution);
+    if (hasShot()) return StrikeAfterShot(resolution);
     const CardCell& home = *owner()->parentCell;
     const bool hasNeighbour = home.influencedByPlayer || home.influencedByEnemy;
     if (!hasNeighbour) ShootAtRandomFoe();
@@ -104,8 +106,7 @@ class ShootWhenAloneSkill : public Shooter {
 
   // Called in the end step.
   void Complete(PausedResolution resolution) override {
-    const bool hasShot = target_ != nullptr;
-    if (!hasShot) return resolution.continueWithNextSkill();
+    if (!hasShot()) return resolution.continueWithNextSkill();
     StrikeAfterShot(resolution);
   }
 
@@ -143,7 +144,6 @@ class ShootAsWreckSkill : public Shooter {
     wreck.face->portrait().texture = game.cardTexture(CardInfo::ID_FIGHTER, "c_red_mekka_hulk");
     EffectCardDestroy(game, Element::FIRE, wreck.position());
     game.sounds.PlaySound("mekka_explosion");
-    stage_ = Stage::wreck;
     MarkUsed();
   }
 
@@ -156,7 +156,7 @@ class ShootAsWreckSkill : public Shooter {
   // Called before the fights, each time that the board is resolved. Counts down the phases until the wreck
   // shoots at its target. The next call after the shot destroys the target.
   void Use(PausedResolution resolution) override {
-    if (stage_ == Stage::wreckThatHasShot) return StrikeAfterShot(resolution);
+    if (hasShot()) return StrikeAfterShot(resolution);
     const bool hasTarget = target_ != nullptr;
     if (hasTarget && CanStrike()) {
       CountDownOncePerPhase();
@@ -170,19 +170,19 @@ class ShootAsWreckSkill : public Shooter {
 
   // Called in the end step.
   void Complete(PausedResolution resolution) override {
-    if (stage_ == Stage::wreckThatHasShot) return StrikeAfterShot(resolution);
+    if (hasShot()) return StrikeAfterShot(resolution);
+    const bool isWreck = isUsed();
     const bool hasTarget = target_ != nullptr;
-    if (stage_ == Stage::wreck && !hasTarget) TakeAim();  // Use counts down the phases until the shot
+    if (isWreck && !hasTarget) TakeAim();  // Use counts down the phases until the shot
     resolution.continueWithNextSkill();
   }
 
  private:
-  // Chooses a random foe at which no other wreck aims.
+  // Chooses a random foe at which no wreck has aimed yet.
   void TakeAim() {
     std::vector<CardObjectUnit*> targets;
     for (CardObjectUnit* foe : FoesOnBoard()) {
-      const bool isTargetOfOther = foe->isTargeted;
-      if (!isTargetOfOther) targets.push_back(foe);
+      if (!foe->isTargeted) targets.push_back(foe);
     }
     target_ = PickRandomCard(game, std::move(targets));
     if (!target_) return;
@@ -192,18 +192,12 @@ class ShootAsWreckSkill : public Shooter {
   }
 
   void Shoot() {
-    stage_ = Stage::wreckThatHasShot;
     Done onShotEnd = BeginShot();
     EffectRocket(*owner(), *target_, std::move(onShotEnd));
   }
 
   // Called if the target can no longer be hit. The wreck takes aim again.
-  void Miss(const PausedResolution& resolution) override {
-    stage_ = Stage::wreck;
-    resolution.resolveBoardAgain();
-  }
-
-  enum class Stage { alive, wreck, wreckThatHasShot } stage_ = Stage::alive;
+  void Miss(const PausedResolution& resolution) override { resolution.resolveBoardAgain(); }
 };
 
 class StrikeBackSkill : public Striker {
