@@ -14,7 +14,7 @@ namespace {
 struct FoeBeside {
   CardObjectUnit* unit;
   int direction;  // from the skill's owner
-  int cellID;
+  int cellID;     // sorts the foes, so that both players' games draw the same one
 };
 
 // Base class of skills that act on one suitable foe beside the unit, chosen at random.

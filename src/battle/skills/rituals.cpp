@@ -3,6 +3,7 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/skills/choices.h"
 #include "battle/skills/created_cards.h"
+#include "battle/skills/phase_countdown.h"
 #include "battle/skills/rules.h"
 #include "battle/skills/special.h"
 
@@ -14,17 +15,19 @@ class Ritual : public Skill {
  public:
   using Skill::Skill;
 
+  int phasesLeft() const override { return countdown_.phasesLeft(); }
+
   // Called before the fights, each time that the board is resolved, which can happen several times in a
   // phase. Begins the ritual, and casts its effect three phases later.
   void Use(PausedResolution resolution) override {
     const bool hasBegun = phasesLeft() > 0;
     if (!hasBegun) {
-      StartCountdown();                            // sets `phasesLeft` to 3
+      countdown_.Start(currentPhase());
       lastingEffect = EffectCardRitual(*owner());  // also shows the countdown
       return resolution.continueWithNextSkill();
     }
 
-    CountDownOncePerPhase();
+    countdown_.CountPhaseOnce(currentPhase(), /*sign=*/lastingEffect);
     if (phasesLeft() > 0) return resolution.continueWithNextSkill();
     MarkUsed();
     Cast(resolution);  // also lets the resolution continue
@@ -33,6 +36,9 @@ class Ritual : public Skill {
  protected:
   // Casts the ritual's effect. Must call one of the functions of `resolution` when it has finished.
   virtual void Cast(const PausedResolution& resolution) = 0;
+
+ private:
+  PhaseCountdown countdown_;
 };
 
 class CastFlamesSkill : public Ritual {

@@ -15,6 +15,7 @@ namespace battle {
 Skill::Skill(CardObjectUnit& owner, const SkillRow& row) : settings(row), game(owner.game), owner_(&owner) {}
 
 Mode& Skill::mode() const { return *game.mode; }
+int Skill::currentPhase() const { return mode().turnsTotal; }
 
 void Skill::Use(PausedResolution resolution) { resolution.continueWithNextSkill(); }
 
@@ -57,20 +58,6 @@ void Skill::CompleteInEndStep() { mode().AddSavedSkill(*this); }
 void Skill::EndSkillAndResolveBoardAgain(const PausedResolution& resolution) {
   Clear();
   resolution.resolveBoardAgain();
-}
-
-void Skill::StartCountdown() {
-  phasesLeft_ = 3;
-  lastCountedPhase_ = mode().turnsTotal;  // `turnsTotal` counts phases
-}
-
-void Skill::CountDownOncePerPhase() {
-  const int currentPhase = mode().turnsTotal;  // `turnsTotal` counts phases
-  const bool isNewPhase = currentPhase != lastCountedPhase_;
-  if (phasesLeft_ == 0 || !isNewPhase) return;
-  lastCountedPhase_ = currentPhase;
-  --phasesLeft_;
-  DecreaseCount(lastingEffect);  // on the screen
 }
 
 CardObjectUnit* Skill::FoeInDirection(int direction) const {

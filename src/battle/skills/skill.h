@@ -33,7 +33,7 @@ class Skill {
   CardObjectUnit* owner() const { return owner_; }  // null after Clear
   const SkillRow& settings;
   bool isUsed() const { return isUsed_; }  // has acted; the next call of Complete removes it from its card
-  int phasesLeft() const { return phasesLeft_; }  // until the countdown ends; 0 if there is none
+  virtual int phasesLeft() const { return 0; }  // until the skill's countdown ends; 0 if there is none
 
   virtual void Activate() {}  // called when the card has got its skill
   // Use lets the skill act while the board is resolved, and Complete lets it finish afterwards. Both must
@@ -56,6 +56,7 @@ class Skill {
  protected:
   Game& game;
   Mode& mode() const;
+  int currentPhase() const;    // the number of phases since the battle began
   EffectHandle lastingEffect;  // an effect that is shown until the skill ends
 
   void MarkUsed();    // marks the skill as used, also on its card
@@ -66,11 +67,6 @@ class Skill {
   void EndSkillAndResolveBoardAgain(const PausedResolution& resolution);
   // Keeps the beaten owner from being destroyed. Its side loses 1 health, as if the unit had fallen.
   void SaveOwnerForOneHealth();
-
-  // Starts a countdown of three phases. Each phase in which the board is resolved counts once.
-  void StartCountdown();
-  // To be called each time that the board is resolved. Also updates the countdown that lastingEffect shows.
-  void CountDownOncePerPhase();
 
   // The opponent's unit in the next cell of that direction, or null.
   CardObjectUnit* FoeInDirection(int direction) const;
@@ -84,8 +80,6 @@ class Skill {
  private:
   CardObjectUnit* owner_;
   bool isUsed_ = false;
-  int phasesLeft_ = 0;
-  int lastCountedPhase_ = 0;  // compared with Mode::turnsTotal
 };
 
 namespace SkillsData {

@@ -7,6 +7,7 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/mode.h"
 #include "battle/skills/choices.h"
+#include "battle/skills/phase_countdown.h"
 #include "battle/skills/rules.h"
 #include "battle/sound_manager.h"
 
@@ -133,6 +134,8 @@ class ShootAsWreckSkill : public Shooter {
  public:
   using Shooter::Shooter;
 
+  int phasesLeft() const override { return countdown_.phasesLeft(); }
+
   // Called when the mecha has lost a fight. This costs its side 1 health as usual, but the mecha stays on the
   // board as a wreck. The wreck can't be attacked, and destroys a foe with a rocket three phases later.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
@@ -159,7 +162,7 @@ class ShootAsWreckSkill : public Shooter {
     if (hasShot()) return StrikeAfterShot(resolution);
     const bool hasTarget = target_ != nullptr;
     if (hasTarget && CanStrike()) {
-      CountDownOncePerPhase();
+      countdown_.CountPhaseOnce(currentPhase(), /*sign=*/lastingEffect);
       if (phasesLeft() == 0) Shoot();
     } else if (hasTarget) {
       target_ = nullptr;  // Complete chooses another one
@@ -188,7 +191,7 @@ class ShootAsWreckSkill : public Shooter {
     if (!target_) return;
     target_->isTargeted = true;
     lastingEffect = EffectCardTargeted(*owner(), *target_);  // also shows the countdown
-    StartCountdown();
+    countdown_.Start(currentPhase());
   }
 
   void Shoot() {
@@ -198,6 +201,8 @@ class ShootAsWreckSkill : public Shooter {
 
   // Called if the target can no longer be hit. The wreck takes aim again.
   void Miss(const PausedResolution& resolution) override { resolution.resolveBoardAgain(); }
+
+  PhaseCountdown countdown_;  // until the wreck shoots
 };
 
 class StrikeBackSkill : public Striker {
