@@ -120,8 +120,7 @@ const EffectWithCallback effectsWithCallback[] = {
      [](auto& test, Done done) { return EffectDungeonCleave(*test.game, {}, done); }},
     {"deadlyBlow", 80, 150,
      [](auto& test, Done done) { return EffectDungeonInstantKillHit(*test.game, {}, done); }},
-    // The chain takes 0.31 s to close. The rest is the time for changing the corners.
-    {"chain", 1560, 1650,
+    {"chain", 300, 340,
      [](auto& test, Done done) { return EffectAssistChain(*test.playersUnit, *test.enemysUnit, done); }},
 };
 

@@ -51,8 +51,8 @@ class ElementBall : public EffectBase {
   const BallLook* look = nullptr;  // never changes, since each element has its own effect pool
 
   // Called in each frame.
-  void Update(double seconds) override {
-    rotation += spin_ * seconds;
+  void Update(double) override {
+    rotation += turnPerFrame_;
     if (look->crackles) Crackle();
   }
 
@@ -66,8 +66,8 @@ class ElementBall : public EffectBase {
   // Called when the effect starts.
   void Start() override {
     setScale(look->scale);
-    spin_ = 0;
-    if (look->spins) spin_ = game.random.RandomSign() * game.random.between(6, 12);
+    turnPerFrame_ = 0;
+    if (look->spins) turnPerFrame_ = game.random.RandomSign() * game.random.between(0.1, 0.2);
     if (look->crackles) Crackle();
   }
 
@@ -91,7 +91,7 @@ class ElementBall : public EffectBase {
     }
   }
 
-  double spin_ = 0;                         // radians per second
+  double turnPerFrame_ = 0;                 // radians
   std::array<runtime::Image*, 3> bolts_{};  // only set if the ball crackles
 };
 

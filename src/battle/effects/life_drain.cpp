@@ -14,8 +14,8 @@ namespace battle {
 
 namespace {
 
-// A rippling pool of blood on one card, out of which streaks flash towards the other. A streak is only seen
-// for a few frames, so its life is counted in updates.
+// A rippling pool of blood on one card, out of which streaks flash towards the other. Each streak is only
+// seen for a few frames, so its life and speed are measured in frames.
 class LifeDrain : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -29,7 +29,7 @@ class LifeDrain : public EffectBase {
     const bool isCardGone = owner->isDestroyed || target->isDestroyed;
     if (!isFading_ && isCardGone) return Recycle();  // ends the effect, and calls `callback`
     for (Streak& streak : streaks_) MoveStreak(streak);
-    RippleBlood(seconds);
+    RippleBlood();
 
     if (isFading_) {
       FadeOut(seconds);
@@ -77,8 +77,8 @@ class LifeDrain : public EffectBase {
  private:
   struct Streak {
     runtime::Image* image;
-    int updatesLeft;
-    int distancePerUpdate;
+    int framesLeft;
+    int distancePerFrame;
   };
 
   void UpdateWayToOwner() {
@@ -86,12 +86,12 @@ class LifeDrain : public EffectBase {
     directionToOwner_ = unitVector(wayToOwner_);
   }
 
-  // Moves the streak towards the owner. After some updates, it starts again on the target.
+  // Moves the streak towards the owner. After a few frames, it starts again on the target.
   void MoveStreak(Streak& streak) {
-    const Point step = directionToOwner_ * streak.distancePerUpdate;
+    const Point step = directionToOwner_ * streak.distancePerFrame;
     streak.image->setPosition(streak.image->position() + step);
-    --streak.updatesLeft;
-    if (streak.updatesLeft > 0) return;
+    --streak.framesLeft;
+    if (streak.framesLeft > 0) return;
     UpdateWayToOwner();  // the cards may have moved
     Restart(streak);
   }
@@ -102,15 +102,15 @@ class LifeDrain : public EffectBase {
     const int startY = game.random.wholeBetween(-90, 90);
     streak.image->setPosition({double(startX), double(startY)});
     streak.image->rotation = angleOf(wayToOwner_);
-    streak.updatesLeft = game.random.wholeBetween(1, 5);
-    streak.distancePerUpdate = game.random.wholeBetween(50, 100);
+    streak.framesLeft = game.random.wholeBetween(1, 5);
+    streak.distancePerFrame = game.random.wholeBetween(50, 100);
   }
 
   // Moves the displacement map to and fro, which makes the blood ripple.
-  void RippleBlood(double seconds) {
-    constexpr double speed = 120, farthest = 50;  // in pixels of the map
+  void RippleBlood() {
+    constexpr double distancePerFrame = 2, farthest = 50;
     double& mapX = waves_->mapOffset.x;
-    mapX += waveDirection_ * speed * seconds;
+    mapX += waveDirection_ * distancePerFrame;
     if (mapX >= farthest) waveDirection_ = -1;
     if (mapX <= 0) waveDirection_ = 1;
   }

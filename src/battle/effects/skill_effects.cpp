@@ -91,13 +91,13 @@ class StreamingArrows : public EffectBase {
   CardObject* target = nullptr;
 
   // Called in each frame. An arrow that has arrived starts again.
-  void Update(double seconds) override {
+  void Update(double) override {
     if (target->isDestroyed) return Recycle();  // ends the effect
 
-    constexpr double distancePerSecond = 300, farthestX = 180;
+    constexpr double distancePerFrame = 5, farthestX = 180;
     for (std::size_t i = 0; i < arrows_.size(); ++i) {
       runtime::Image& arrow = *arrows_[i];
-      arrow.x += distancePerSecond * seconds;
+      arrow.x += distancePerFrame;
       const bool hasArrived = arrow.x >= farthestX;
       if (hasArrived) arrow.x = startX(i);
     }
