@@ -46,7 +46,11 @@ class Table {
   }
 
   Game& game() const { return arena_.game(); }
-  Situation situation() const { return {game(), /*startHealth=*/3}; }  // what the strategies consider
+  // What the strategies consider
+  Situation situation() const {
+    game().mode->UpdateCells();
+    return {game(), /*startHealth=*/3};
+  }
 
   void placePlayersUnit(const std::string& card, int cell) { player_.place(player, card, cell); }
 

@@ -12,9 +12,9 @@ AI::AI(Game& game) : game_(game) {}
 AI::~AI() = default;
 
 void AI::Init() {
-  isFirstTurn_ = true;
-  canSandEmote = true;             // can send an emote, to answer the player's next one
-  isMoveWaitingForEmote_ = false;  // set by StartSolve if the bot is about to show an emote
+  hasPlayed_ = false;
+  canSandEmote = true;
+  isMoveWaitingForEmote_ = false;
   mind_ = std::make_unique<Mind>(game_);
   const auto onEmoteShown = [this] {
     canSandEmote = false;  // until the player's next turn
@@ -37,30 +37,30 @@ void AI::AnswerToEmote(int emote) {
 
 void AI::StartSolve() {
   if (isDisabled || !mind_) return;
-  isMoveWaitingForEmote_ = talk_->isEmoting();
+  isMoveWaitingForEmote_ = talk_->delaysMove();
   if (isMoveWaitingForEmote_) return;  // Solve is called after the emote
   talk_->MaybeCommentOnHealth();
   Solve();
 }
 
-// Chooses a move and plays it.
 void AI::Solve() {
   isMoveWaitingForEmote_ = false;
-  const Placement move = mind_->Solve();
-  Move(move);
+  PlayAfterPause(mind_->Solve());
 }
 
 void AI::StupidMove() {
   if (!mind_) return;  // the battle hasn't begun, or has ended
-  const Placement move = mind_->StupidMove();
-  Move(move);
+  PlayAfterPause(mind_->StupidMove());
 }
 
 // Playing
+//
+// Each move is played by PlayAfterPause, SafeUseCard and UseCard. If it has become impossible during the
+// pause, another move is chosen, and played in the same way.
 
-// Plays the move. Bots first pretend to think. Because the card in the target cell may change meanwhile,
+// Plays the move. Bots first pretend to think. The card in the target cell may change meanwhile, so
 // SafeUseCard compares it with the current one.
-void AI::Move(const Placement& move) {
+void AI::PlayAfterPause(const Placement& move) {
   const CardObject* expectedTarget = move.targetCell ? move.targetCell->childCard : nullptr;
   const bool isBot = isFakePlayer;
   if (!isBot) return SafeUseCard(move, expectedTarget);
@@ -83,52 +83,41 @@ int AI::thinkingTime(bool hasIdea) const {
   const int usualMinimum = isFast ? shortest : medium;
   const int usualMaximum = isFast ? medium : longest;
   // For its first move, and in the later phases of each turn, a bot takes less than the usual time.
-  const bool isQuickPhase = isFirstTurn_ || game_.mode->phase > 1;
+  const bool isQuickPhase = !hasPlayed_ || game_.mode->phase > 1;
   if (isQuickPhase) return random.wholeBetween(usualMinimum / 2, usualMinimum);
   return random.wholeBetween(usualMinimum, usualMaximum);
 }
 
-// Plays the move if it is still possible, otherwise any unit. During a bot's pause, the card may have left
-// the hand, and the card in the target cell may have changed.
+// Plays the move if it is still possible, otherwise another one. During a bot's pause, the card may have left
+// the hand, and the card in the target cell may have changed. `move` is a copy, because another pause
+// destroys the callback of this one.
 void AI::SafeUseCard(Placement move, const CardObject* expectedTarget) {
   if (game_.mode->isEnded) return;
-  CardObject* cardToPlay = move.enemyCard;  // the computer's own card; the computer is the player's enemy
-  const bool isInHand = cardToPlay && cardToPlay->parentHub;
+  CardObject* card = move.enemyCard;  // the computer's own card; the computer is the player's enemy
+  const bool isInHand = card && card->parentHub;
   const bool isStillPossible = isInHand && move.targetCell->childCard == expectedTarget;
-  if (isStillPossible) {
-    UseCard(move);
-  } else {
-    UseAnyUnit(/*preferredCard=*/isInHand ? cardToPlay : nullptr);
-  }
-}
+  if (isStillPossible) return UseCard(move);
 
-// Plays the preferred card if it is a unit that fits somewhere, otherwise any unit. Ends the battle if one
-// side has no health left, or if no unit can be placed.
-void AI::UseAnyUnit(CardObject* preferredCard) {
-  auto* preferredUnit = dynamic_cast<CardObjectUnit*>(preferredCard);
-  const bool isSupportCard = preferredCard && !preferredUnit;
-  if (isSupportCard) return StupidMove();  // chooses a unit instead
+  auto* unit = isInHand ? dynamic_cast<CardObjectUnit*>(card) : nullptr;
+  const bool isSupportCard = isInHand && !unit;
+  if (isSupportCard) return StupidMove();
   const bool hasPlayerLost = game_.user.health() <= 0;
   if (hasPlayerLost) return game_.mode->NextTurn();  // ends the battle
+  PlaceUnitOrGiveUp(/*preferredUnit=*/unit);
+}
 
-  const Placement move = placeAnyUnit(preferredUnit);
-  const bool hasComputerLost = !move.isFound() || game_.enemy.health() <= 0;
-  if (hasComputerLost) return game_.mode->GiveUp();
+// Places this unit, or another one if it is null or doesn't fit anywhere. The computer gives up if it can't
+// place any unit, or has no health left.
+void AI::PlaceUnitOrGiveUp(CardObjectUnit* preferredUnit) {
+  const Placement move = mind_->PlaceUnit(preferredUnit);
+  const bool hasLost = !move.isFound() || game_.enemy.health() <= 0;
+  if (hasLost) return game_.mode->GiveUp();
   UseCard(move);
 }
 
 void AI::UseCard(const Placement& move) {
-  isFirstTurn_ = false;
+  hasPlayed_ = true;
   game_.mode->UseCard(move);
-}
-
-// Places the preferred unit, or another one if it is null or doesn't fit anywhere.
-Placement AI::placeAnyUnit(CardObjectUnit* preferredUnit) const {
-  const Situation situation = mind_->look();
-  const Placement preferredMove = situation.placeAnywhere(preferredUnit);
-  if (preferredMove.isFound()) return preferredMove;
-  CardObjectUnit* anyUnit = situation.pickRandom(situation.placeableUnits());
-  return situation.placeAnywhere(anyUnit);
 }
 
 }  // namespace battle

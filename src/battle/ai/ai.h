@@ -21,30 +21,30 @@ class AI {
   ~AI();
 
   bool isFakePlayer = false;  // a bot, which poses as a human player
-  bool canSandEmote = false;  // can answer the player's next emote
-  bool isDisabled = false;    // set by tests and tools that play side 1 themselves
+  // Whether the bot can send ("sand") an answer to the player's next emote. It sends one emote per turn.
+  bool canSandEmote = false;
+  bool isDisabled = false;  // set by tests and tools that play side 1 themselves
 
   void Init();        // called at the start of the first turn
-  void StartSolve();  // chooses one move and plays it
-  void StupidMove();  // plays any unit on any cell that accepts it
+  void StartSolve();  // chooses a move and plays it; called when the computer's phase begins
+  void StupidMove();  // plays another move, usually any unit, because the chosen one has become impossible
   void AnswerToEmote(int emote);
   void Clear();
 
  private:
   void Solve();
-  void Move(const Placement& move);
-  void SafeUseCard(Placement move, const CardObject* expectedTarget);
-  void UseAnyUnit(CardObject* preferredCard);
-  void UseCard(const Placement& move);
-  Placement placeAnyUnit(CardObjectUnit* preferredUnit) const;
+  void PlayAfterPause(const Placement& move);
   int thinkingTime(bool hasIdea) const;
+  void SafeUseCard(Placement move, const CardObject* expectedTarget);
+  void PlaceUnitOrGiveUp(CardObjectUnit* preferredUnit);
+  void UseCard(const Placement& move);
 
   Game& game_;
   std::unique_ptr<Mind> mind_;  // mind_ and talk_ exist from Init to Clear
   std::unique_ptr<SmallTalk> talk_;
   runtime::DelayedCall delayedMove_;
   bool isMoveWaitingForEmote_ = false;
-  bool isFirstTurn_ = true;  // the computer hasn't played yet
+  bool hasPlayed_ = false;  // the computer has played a card in this battle
 };
 
 }  // namespace battle

@@ -10,66 +10,85 @@ namespace battle {
 Mind::Mind(Game& game) : game_(game), startHealth_(game.enemy.health().value_or(0)) {}
 
 Placement Mind::Solve() {
-  tried_.clear();  // in this phase, no strategy has been tried yet
-  return TryNextStrategies();
+  tried_.clear();
+  const Situation situation = look();
+  const Placement move = Try(chooseFirstStrategy(), situation);
+  return move.isFound() ? move : TryRemainingStrategies(situation);
 }
 
 Placement Mind::StupidMove() {
-  tried_.push_back(PlaceAnyUnit);
-  const Placement move = PlaceAnyUnit(look());
-  if (move.isFound()) return move;
-  return TryNextStrategies();
+  const Situation situation = look();
+  const Placement move = Try(PlaceAnyUnit, situation);
+  return move.isFound() ? move : TryRemainingStrategies(situation);
 }
 
-// Tries the strategies that haven't been tried yet, until one finds a move.
-Placement Mind::TryNextStrategies() {
+Placement Mind::PlaceUnit(CardObjectUnit* preferredUnit) const {
   const Situation situation = look();
-  Strategy strategy = ChooseStrategy();
-  while (strategy) {
-    tried_.push_back(strategy);
-    const Placement move = strategy(situation);
+  const Placement preferredMove = situation.placeAnywhere(preferredUnit);
+  if (preferredMove.isFound()) return preferredMove;
+  CardObjectUnit* anyUnit = situation.pickRandom(situation.placeableUnits());
+  return situation.placeAnywhere(anyUnit);
+}
+
+Situation Mind::look() const {
+  game_.mode->UpdateCells();  // lets each cell find its present neighbours
+  return {game_, startHealth_};
+}
+
+Placement Mind::Try(Strategy strategy, const Situation& situation) {
+  tried_.push_back(strategy);
+  return strategy(situation);
+}
+
+Placement Mind::TryRemainingStrategies(const Situation& situation) {
+  while (const Strategy strategy = chooseNextStrategy()) {
+    const Placement move = Try(strategy, situation);
     if (move.isFound()) return move;
-    strategy = ChooseStrategy();
   }
   return {};
 }
 
-// Returns the next strategy to try, in order of priority, or null if none is left. Draws random numbers.
-Strategy Mind::ChooseStrategy() {
-  const bool isFirstAttempt = tried_.empty();
-  if (isFirstAttempt && chance(game_.session.stupidMoveChance)) return PlaceAnyUnit;
+// Choosing a strategy
 
-  // useDifficultCheck returns true at random. Golden cards are only tried as the first strategy, spells also
-  // later.
-  const bool canPlaySupportCards = game_.mode->phase == 1;  // only units can be played in later phases
-  if (canPlaySupportCards) {
-    if (isFirstAttempt && useDifficultCheck()) return TryToUseGold;
-    if (!tried(TryToUseDebuff)) {
-      if (!isFirstAttempt || useDifficultCheck()) return TryToUseDebuff;
-    }
-    if (!tried(TryToUseWeapon)) return TryToUseWeapon;
+// The first strategy of a phase is left to chance. Golden cards are only played by this choice.
+Strategy Mind::chooseFirstStrategy() {
+  const bool isStupid = game_.random.RandomNumber(1) < game_.session.stupidMoveChance;
+  if (isStupid) return PlaceAnyUnit;
+
+  if (canPlaySupportCards()) {
+    if (useDifficultCheck()) return TryToUseGold;
+    return useDifficultCheck() ? TryToUseDebuff : TryToUseWeapon;
+  }
+  return useDifficultCheck() ? TryToAttack : TryToDefend;
+}
+
+// The other strategies follow in a fixed order: spells and weapons, assisting, defending, attacking,
+// exchanging and discarding units. Only attacking can come earlier by chance, before assisting or defending.
+// Returns null if none is left.
+Strategy Mind::chooseNextStrategy() {
+  if (canPlaySupportCards()) {
+    if (!hasTried(TryToUseDebuff)) return TryToUseDebuff;
+    if (!hasTried(TryToUseWeapon)) return TryToUseWeapon;
   }
 
-  // Chance decides whether attacking is tried before or after defending.
-  const bool hasTriedToDefend = tried(TryToDefend);  // without finding a move
-  if (!tried(TryToAttack)) {
-    if (hasTriedToDefend || useDifficultCheck()) return TryToAttack;
+  const bool canAttack = !hasTried(TryToAttack);
+  if (!hasTried(TryToDefend)) {
+    if (canAttack && useDifficultCheck()) return TryToAttack;
+    return hasTried(TryToAssist) ? TryToDefend : TryToAssist;
   }
-  if (!hasTriedToDefend) {
-    const bool canAssist = !isFirstAttempt && !tried(TryToAssist);
-    return canAssist ? TryToAssist : TryToDefend;
-  }
+  if (canAttack) return TryToAttack;
 
   const bool canAffordLoss = game_.enemy.health() != 1;  // the computer is the player's enemy
-  if (canAffordLoss && !tried(TryToExchange)) return TryToExchange;
+  if (canAffordLoss && !hasTried(TryToExchange)) return TryToExchange;
   const bool isBot = game_.ai.isFakePlayer;
-  if (!isBot && !tried(DiscardWeakest)) return DiscardWeakest;
+  if (!isBot && !hasTried(DiscardWeakest)) return DiscardWeakest;
   return nullptr;
 }
 
-bool Mind::tried(Strategy strategy) const { return runtime::holds(tried_, strategy); }
+// Only units can be played in the later phases of a turn.
+bool Mind::canPlaySupportCards() const { return game_.mode->phase == 1; }
 
-bool Mind::chance(double probability) { return game_.random.RandomNumber(1) < probability; }
+bool Mind::hasTried(Strategy strategy) const { return runtime::holds(tried_, strategy); }
 
 bool Mind::useDifficultCheck() {
   const int number = game_.random.RandomInt(/*max=*/10);

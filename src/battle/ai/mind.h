@@ -13,19 +13,26 @@ class Mind {
   // attacks and plays golden cards and spells.
   explicit Mind(Game& game);
 
-  // The card and cell for this phase; both are null if no strategy finds a move.
-  Placement Solve();
-  // Places any unit. If this isn't possible, tries the strategies that Solve hasn't tried yet.
-  Placement StupidMove();
+  // These return the card and its cell. Both are null if there is no move.
 
-  Situation look() const { return {game_, startHealth_}; }  // at the present board and hand
+  Placement Solve();  // the move for this phase
+  // Called if the move has become impossible. Places any unit, or tries the strategies that Solve hasn't
+  // tried.
+  Placement StupidMove();
+  // Places this unit in any cell, or any other unit if it is null or doesn't fit anywhere.
+  Placement PlaceUnit(CardObjectUnit* preferredUnit) const;
 
  private:
-  Placement TryNextStrategies();
-  Strategy ChooseStrategy();
-  bool tried(Strategy strategy) const;
-  bool chance(double probability);  // returns true with this probability
-  bool useDifficultCheck();  // returns true at random, more often if the computer started with more health
+  Situation look() const;  // at the present board and hand
+  Placement Try(Strategy strategy, const Situation& situation);
+  Placement TryRemainingStrategies(const Situation& situation);
+  Strategy chooseFirstStrategy();
+  Strategy chooseNextStrategy();
+  bool canPlaySupportCards() const;
+  bool hasTried(Strategy strategy) const;
+  // Whether to take the more ambitious of two options. Random, but likelier if the computer started with more
+  // health.
+  bool useDifficultCheck();
 
   Game& game_;
   const int startHealth_;

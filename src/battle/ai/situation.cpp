@@ -19,7 +19,6 @@ static constexpr std::array dangerousCards{"c_green_minotaur", "c_red_spidy", "c
                                            "c_green_troll", "c_yellow_shadow"};
 
 Situation::Situation(Game& game, int startHealth) : game(game), startHealth(startHealth) {
-  game.mode->UpdateCells();
   // Many strategies choose the first of equal moves: the highest cell id, then the newest card.
   for (CardCell* cell : std::views::reverse(game.scene.cells)) addCell(cell);
   for (CardObject* card : std::views::reverse(game.gui.enemyHub->list)) addCardOfHand(card);
@@ -66,8 +65,10 @@ void Situation::addCardOfHand(CardObject* card) {
 std::vector<CardObjectUnit*> Situation::placeableUnits() const {
   std::vector<CardObjectUnit*> units;
   for (CardObjectUnit* unit : unitsInHand) {
-    const bool canBePlaced = placeAnywhere(unit).isFound();  // also draws a cell, which isn't used
-    if (canBePlaced) units.push_back(unit);
+    // This draws a cell for each unit, although nobody uses it. Without these draws, battles with the same
+    // seed would take another course.
+    const bool fitsSomewhere = placeAnywhere(unit).isFound();
+    if (fitsSomewhere) units.push_back(unit);
   }
   return units;
 }

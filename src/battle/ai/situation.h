@@ -13,6 +13,7 @@ namespace battle {
 constexpr int playersSide = 0, computersSide = 1;
 
 struct Situation {
+  // The cells must know their present neighbours, which Mode::UpdateCells finds.
   Situation(Game& game, int startHealth);
 
   Game& game;
@@ -27,11 +28,11 @@ struct Situation {
   std::vector<CardObjectUnit*> unitsInHand;
   std::vector<CardObject*> spellsInHand, goldenCardsInHand, weaponsInHand;
 
-  // Placing units at random
+  // Placing units at random. Both functions draw random numbers.
 
-  std::vector<CardObjectUnit*> placeableUnits() const;  // units in the hand that fit into some empty cell
   // Chooses a random cell for the unit. The result is empty if the unit is null or doesn't fit anywhere.
   Placement placeAnywhere(CardObjectUnit* unit) const;
+  std::vector<CardObjectUnit*> placeableUnits() const;  // those units in the hand that fit somewhere
 
   // Whether the computer's units protect the cell by the corners with which they face it
   bool CellProtectedByMyCards(const CardCell* cell) const;

@@ -4,7 +4,6 @@
 
 #include "battle/ai/ai.h"
 #include "battle/game.h"
-#include "battle/hud/emotes.h"
 #include "battle/hud/gui.h"
 #include "battle/mode.h"
 #include "battle/user.h"
@@ -24,7 +23,7 @@ SmallTalk::SmallTalk(Game& game, std::function<void()> onEmoteShown)
   const bool wantsToGreet = game.random.RandomNumber(1) < chanceToComment;
   if (!wantsToGreet) return;
   --commentsLeft_;  // -1 if none were left, because a greeting is always allowed
-  Schedule(hello_, commentDelay, [this] { SayHello(); });
+  Schedule(greeting_, commentDelay, [this] { Greet(); });
 }
 
 void SmallTalk::MaybeCommentOnHealth() {
@@ -39,24 +38,23 @@ void SmallTalk::MaybeCommentOnHealth() {
   --commentsLeft_;
   const bool isBotWinning = game_.enemy.health() > game_.user.health();  // the bot is the player's enemy
   commentOnHealth_ = isBotWinning ? COOL : SAD;
-  Schedule(emote_, commentDelay, [this] { SayEmote(); });
+  Schedule(answerOrComment_, commentDelay, [this] { AnswerOrComment(); });
 }
 
 void SmallTalk::AnswerToEmote(int emote) {
   const bool isGreeting = emote == HELLO && game_.mode->turn < 2;
   if (isGreeting) {
-    owedAnswer_ = Answer::greeting;
-    Schedule(hello_, answerDelay, [this] { SayHello(); });
+    unanswered_ = Unanswered::greeting;
+    Schedule(greeting_, answerDelay, [this] { Greet(); });
   } else {
-    owedAnswer_ = Answer::emote;
-    Schedule(emote_, answerDelay, [this] { SayEmote(); });
+    unanswered_ = Unanswered::otherEmote;
+    Schedule(answerOrComment_, answerDelay, [this] { AnswerOrComment(); });
   }
 }
 
-// Schedules an emote. If one is already pending, it isn't delayed further, otherwise a player who keeps
-// sending emotes would hold up the game.
+// Schedules an emote. If this call is already pending, it isn't delayed further.
 void SmallTalk::Schedule(runtime::DelayedCall& call, Delay delay, const std::function<void()>& showEmote) {
-  isEmoting_ = true;
+  delaysMove_ = true;
   if (call.pending()) return;
   const int milliseconds = game_.random.wholeBetween(delay.soonest, delay.latest);
   const auto showEmoteIfNotEnded = [this, showEmote] {
@@ -65,10 +63,10 @@ void SmallTalk::Schedule(runtime::DelayedCall& call, Delay delay, const std::fun
   call = runtime::DelayedCall(game_.timers, milliseconds, showEmoteIfNotEnded);
 }
 
-// Answers a greeting, or greets the player.
-void SmallTalk::SayHello() {
-  if (owedAnswer_ == Answer::greeting) {
-    owedAnswer_ = Answer::none;
+// Answers a greeting in kind. If the player hasn't greeted, begins with any of three emotes.
+void SmallTalk::Greet() {
+  if (unanswered_ == Unanswered::greeting) {
+    unanswered_ = Unanswered::none;
     return Show(HELLO);
   }
   constexpr int greetings[] = {HELLO, COOL, ANGRY};
@@ -77,9 +75,9 @@ void SmallTalk::SayHello() {
 }
 
 // Answers an emote with a random one, or comments on the health of both sides.
-void SmallTalk::SayEmote() {
-  if (owedAnswer_ != Answer::emote) return Show(commentOnHealth_);
-  owedAnswer_ = Answer::none;
+void SmallTalk::AnswerOrComment() {
+  if (unanswered_ != Unanswered::otherEmote) return Show(commentOnHealth_);
+  unanswered_ = Unanswered::none;
   constexpr int lastEmote = numEmotes - 1;
   const int randomEmote = game_.random.RandomInt(/*max=*/lastEmote);
   Show(randomEmote);
@@ -87,7 +85,7 @@ void SmallTalk::SayEmote() {
 
 // Shows the emote in the bot's speech bubble.
 void SmallTalk::Show(int emote) {
-  isEmoting_ = false;
+  delaysMove_ = false;
   constexpr int botSide = 1;
   UIMessage* bubble = game_.gui.messages[botSide];
   if (bubble) bubble->Show(emote);

@@ -81,23 +81,32 @@ int sumOfCornersToEmptyCells(const CardObjectUnit& unit) {
   return sum;
 }
 
+// How easily the player can attack a unit
+struct Exposure {
+  int emptyCellsAround;  // where the player can place an attacker
+  int sumOfCorners;      // of the unit's corners towards these cells
+
+  // If only one of the two values is worse, this isn't enough to prefer a unit to an earlier one.
+  bool isWorseThan(const Exposure& other) const {
+    return emptyCellsAround > other.emptyCellsAround && sumOfCorners < other.sumOfCorners;
+  }
+};
+
 // Finds the strongest weapon for an unarmed unit that has weak corners towards many empty cells.
 Placement GetWeaponForDefend(const Situation& situation) {
   Placement best;
-  int mostEmptySides = -1;
-  int weakestCorners = 9999;  // above any sum of corners
+  Exposure worstExposure{};  // of the unit in `best`
   for (const CardObjectUnit* unit : unitsToArm(situation)) {
     const bool isArmed = unit->equipment.weaponPower() > 0;
     if (isArmed) continue;
     CardObject* weapon = strongestWeaponFor(*unit, situation);
     if (!weapon) continue;
 
-    const int emptyCellsAround = emptySides(*unit->parentCell);
-    const int corners = sumOfCornersToEmptyCells(*unit);
-    const bool isMoreExposed = emptyCellsAround > mostEmptySides && corners < weakestCorners;
-    if (!isMoreExposed) continue;
-    mostEmptySides = emptyCellsAround;
-    weakestCorners = corners;
+    const Exposure exposure{.emptyCellsAround = emptySides(*unit->parentCell),
+                            .sumOfCorners = sumOfCornersToEmptyCells(*unit)};
+    const bool isFirst = !best.isFound();
+    if (!isFirst && !exposure.isWorseThan(worstExposure)) continue;
+    worstExposure = exposure;
     best = {unit->parentCell, weapon};
   }
   return best;
@@ -111,10 +120,10 @@ struct SpellMove {
   int weakened = 0;
 };
 
-// Looks for cells where the spell weakens this opponent, but none of the computer's units. Replaces `best` by
-// each of them that is better.
-void improveSpellMove(SpellMove& best, const Situation& situation, CardObject* spell,
-                      const CardObjectUnit& opponent) {
+// Finds the cell where the spell weakens the most opponents, among them this one, but none of the computer's
+// units.
+SpellMove bestSpellMove(const Situation& situation, CardObject* spell, const CardObjectUnit& opponent) {
+  SpellMove best;
   const std::string& element = spell->cardInfo->element;
   for (CardCell* cell : situation.game.scene.supportCells) {
     const bool isFree = cell->childCard == nullptr;
@@ -125,6 +134,7 @@ void improveSpellMove(SpellMove& best, const Situation& situation, CardObject* s
     if (weakenedFriends > 0) continue;
     best = {.move = {cell, spell}, .weakened = weakenedOpponents};
   }
+  return best;
 }
 
 }  // namespace
@@ -142,8 +152,9 @@ Placement TryToUseDebuff(const Situation& situation) {
   for (const CardObjectUnit* threatened : situation.computersUnits) {
     for (CardObject* spell : situation.spellsInHand) {
       for (const Neighbour& opponent : neighbours(*threatened->parentCell, playersSide)) {
-        const bool canBeWeakened = !isFrozenOrGhost(*opponent.unit);
-        if (canBeWeakened) improveSpellMove(best, situation, spell, *opponent.unit);
+        if (isFrozenOrGhost(*opponent.unit)) continue;  // spells don't weaken these
+        const SpellMove candidate = bestSpellMove(situation, spell, *opponent.unit);
+        if (candidate.weakened > best.weakened) best = candidate;
       }
     }
   }

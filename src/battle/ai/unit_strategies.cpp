@@ -28,9 +28,10 @@ struct DefendData {
 // Returns whether a unit can defend the cell if it has these corners there.
 using CanDefend = bool(const Situation& situation, const CardCell& cell, const Corners& corners);
 
-// Finds the units in the hand that can defend one of the cells.
-std::vector<DefendData> defendersOf(const Situation& situation, const std::vector<CardCell*>& cells,
-                                    CanDefend* canDefend) {
+// Finds the units in the hand that can defend one of these cells. CollectDefendData and
+// GetDangerousDefendData choose the cells, without and with opponents beside them.
+std::vector<DefendData> GetDefendData(const Situation& situation, const std::vector<CardCell*>& cells,
+                                      CanDefend* canDefend) {
   std::vector<DefendData> defenders;
   for (CardCell* cell : cells) {
     for (CardObjectUnit* unit : situation.unitsInHand) {
@@ -60,13 +61,7 @@ bool hasNoWeakCorner(const Situation& situation, const CardCell& cell, const Cor
   return true;
 }
 
-bool acceptAnyCorners(const Situation&, const CardCell&, const Corners&) { return true; }
-
-// Finds defenders for cells without opponents. With `alt`, their corners can be weak.
-std::vector<DefendData> GetDefendData(const Situation& situation, const std::vector<CardCell*>& cells,
-                                      bool alt) {
-  return defendersOf(situation, cells, alt ? acceptAnyCorners : hasNoWeakCorner);
-}
+bool canHaveAnyCorners(const Situation&, const CardCell&, const Corners&) { return true; }
 
 // Returns whether a corner is strong enough against the opposing corner of this opponent.
 bool isStrongEnough(int corner, int opposingCorner, const CardObjectUnit& opponent) {
@@ -92,21 +87,6 @@ bool canHoldAgainstOpponents(const Situation&, const CardCell& cell, const Corne
   return true;
 }
 
-// Finds defenders for cells next to opponents.
-std::vector<DefendData> GetDangerousDefendData(const Situation& situation,
-                                               const std::vector<CardCell*>& cells) {
-  return defendersOf(situation, cells, canHoldAgainstOpponents);
-}
-
-// Requirements that are lowered if no unit can defend a cell without opponents otherwise
-struct Concessions {
-  int allowableCellsNumber = 0;  // how many more open sides the cell can have
-  bool altMethod = false;        // the unit can have corners of 0 or less
-};
-constexpr Concessions noConcessions;
-constexpr Concessions oneMoreOpenSide{.allowableCellsNumber = 1};
-constexpr Concessions anyCorners{.altMethod = true};
-
 // Returns the cells that are next to units of the computer, or all cells if there are none.
 std::vector<CardCell*> besideOwnIfPossible(const std::vector<CardCell*>& cells) {
   std::vector<CardCell*> besideOwn;
@@ -115,6 +95,12 @@ std::vector<CardCell*> besideOwnIfPossible(const std::vector<CardCell*>& cells) 
   }
   return besideOwn.empty() ? cells : besideOwn;
 }
+
+// How much less is required of cells and units if no unit can defend a cell otherwise
+struct Concessions {
+  int allowableCellsNumber = 0;  // how many more open sides the cell can have
+  bool altMethod = false;        // the unit can have weak corners
+};
 
 // Finds units that can defend a cell without opponents. There must be at least one such cell. Only considers
 // cells with few open sides (towards empty cells), and prefers those next to the computer's units.
@@ -131,32 +117,8 @@ std::vector<DefendData> CollectDefendData(const Situation& situation, const Conc
     const int openSides = cell->connectionsCount - friends;  // no opponents are next to these cells
     if (openSides <= mostOpenSides) shelteredCells.push_back(cell);
   }
-  return GetDefendData(situation, besideOwnIfPossible(shelteredCells), /*alt=*/concessions.altMethod);
-}
-
-// Chooses the unit with the best corner, but prefers cells with few neighbouring cells and, next to
-// opponents, with little support by the computer's units. Each accepted cell sets the limits for the next
-// ones, even if its own unit isn't chosen.
-Placement leastExposed(const std::vector<DefendData>& defenders) {
-  Placement best;
-  int bestCorner = 0;
-  int connectionsLimit = 4;
-  int supportLimit = std::numeric_limits<int>::max();
-  for (const DefendData& defender : defenders) {
-    const CardCell& cell = *defender.cell;
-    const bool isBesideOpponents = hasNeighbours(cell, playersSide);
-    const int support = isBesideOpponents ? sumOfFacingCorners(cell, computersSide) : 0;
-    const bool isAccepted = cell.connectionsCount <= connectionsLimit && support <= supportLimit;
-    if (!isAccepted) continue;
-    connectionsLimit = cell.connectionsCount;
-    supportLimit = support;
-
-    const bool isBetter = !best.isFound() || defender.bestCorner > bestCorner;
-    if (!isBetter) continue;
-    bestCorner = defender.bestCorner;
-    best = {defender.cell, defender.unit};
-  }
-  return best;
+  CanDefend* canDefend = concessions.altMethod ? canHaveAnyCorners : hasNoWeakCorner;
+  return GetDefendData(situation, besideOwnIfPossible(shelteredCells), canDefend);
 }
 
 // Returns the empty cells that have the fewest units of the player around them, but at least one. If
@@ -172,6 +134,38 @@ std::vector<CardCell*> cellsWithFewestOpponents(const Situation& situation) {
     cells.push_back(cell);
   }
   return besideOwnIfPossible(cells);
+}
+
+// Finds units that can defend a cell next to opponents.
+std::vector<DefendData> GetDangerousDefendData(const Situation& situation) {
+  return GetDefendData(situation, cellsWithFewestOpponents(situation), canHoldAgainstOpponents);
+}
+
+// Keeps the units in the least exposed cells. Each cell is compared with the last one that was kept: it can't
+// have more neighbouring cells or, next to opponents, more support by the computer's units. So earlier cells
+// have priority.
+std::vector<DefendData> keepLeastExposed(const std::vector<DefendData>& defenders) {
+  std::vector<DefendData> kept;
+  int connectionsLimit = 4;
+  int supportLimit = std::numeric_limits<int>::max();
+  for (const DefendData& defender : defenders) {
+    const CardCell& cell = *defender.cell;
+    const bool isBesideOpponents = hasNeighbours(cell, playersSide);
+    const int support = isBesideOpponents ? sumOfFacingCorners(cell, computersSide) : 0;
+    if (cell.connectionsCount > connectionsLimit || support > supportLimit) continue;
+    connectionsLimit = cell.connectionsCount;
+    supportLimit = support;
+    kept.push_back(defender);
+  }
+  return kept;
+}
+
+// Chooses the unit with the best corner among those in the least exposed cells.
+Placement bestDefence(const std::vector<DefendData>& defenders) {
+  const std::vector<DefendData> candidates = keepLeastExposed(defenders);
+  if (candidates.empty()) return {};
+  const DefendData& best = *std::ranges::max_element(candidates, {}, &DefendData::bestCorner);
+  return {best.cell, best.unit};
 }
 
 // Assistance
@@ -220,8 +214,8 @@ CardCell* cellToAssistMostThreatened(const Situation& situation) {
 bool isInDanger(const Corners& corners, const std::vector<Neighbour>& opponents) {
   for (const Neighbour& opponent : opponents) {
     if (cannotFight(*opponent.unit)) continue;
-    const bool wouldBeBeaten = opponent.facingCorner > corners[opponent.direction];
-    if (wouldBeBeaten || isRiskyToHit(*opponent.unit)) return true;
+    const bool isStronger = opponent.facingCorner > corners[opponent.direction];
+    if (isStronger || isRiskyToHit(*opponent.unit)) return true;
   }
   return false;
 }
@@ -296,9 +290,9 @@ Attack attackSome(const Situation&, CardCell& cell, CardObjectUnit& unit,
   attack.move = {&cell, &unit};
   for (const Neighbour& opponent : opponents) {
     const bool isHarmless = cannotFight(*opponent.unit);  // counts as beaten
-    const bool wouldBeBeaten = opponent.facingCorner < corners[opponent.direction];
+    const bool isWeaker = opponent.facingCorner < corners[opponent.direction];
     const bool isWorthHitting = !isRiskyToHit(*opponent.unit);  // a hit on a risky one would help the player
-    if (isHarmless || (wouldBeBeaten && isWorthHitting)) ++attack.beaten;
+    if (isHarmless || (isWeaker && isWorthHitting)) ++attack.beaten;
   }
   return attack;
 }
@@ -308,15 +302,14 @@ Attack attackSome(const Situation&, CardCell& cell, CardObjectUnit& unit,
 Placement TryToDefend(const Situation& situation) {
   const bool areOpponentsBesideAllCells = situation.emptyCellsAwayFromOpponents.empty();
   if (areOpponentsBesideAllCells) {
-    const std::vector<CardCell*> cells = cellsWithFewestOpponents(situation);
-    return leastExposed(GetDangerousDefendData(situation, cells));
+    return bestDefence(GetDangerousDefendData(situation));
   }
   // Units that can defend a cell without opponents. If there are none, the requirements are lowered: first
   // for the cell, which can have one more open side, then instead for the unit, which can have weak corners.
-  std::vector<DefendData> defenders = CollectDefendData(situation, noConcessions);
-  if (defenders.empty()) defenders = CollectDefendData(situation, oneMoreOpenSide);
-  if (defenders.empty()) defenders = CollectDefendData(situation, anyCorners);
-  return leastExposed(defenders);
+  std::vector<DefendData> defenders = CollectDefendData(situation, /*concessions=*/{});
+  if (defenders.empty()) defenders = CollectDefendData(situation, {.allowableCellsNumber = 1});
+  if (defenders.empty()) defenders = CollectDefendData(situation, {.altMethod = true});
+  return bestDefence(defenders);
 }
 
 Placement TryToAssist(const Situation& situation) {
