@@ -12,6 +12,15 @@ namespace battle {
 // The panel becomes opaque while its zoom approaches 1.
 static double opacityAt(double zoom) { return (2 - zoom) / zoom; }
 
+// Returns a step from this place towards the upper left corner of the screen, at (0, 0). It covers `share` of
+// the way along the longer coordinate, but less along the shorter one, so that several steps form a curve. At
+// (800, 600), x shrinks by 0.8 and y by 0.6 of `share`.
+static runtime::Point stepToCorner(runtime::Point place, double share) {
+  const double distance = place.length();
+  if (distance == 0) return {};
+  return {-place.x * place.x / distance * share, -place.y * place.y / distance * share};
+}
+
 PanelWindow::PanelWindow(Game& game, double initialZoom) : Window(game), zoom_(initialZoom) {
   isCollidable = true;  // taps don't reach what is behind it
   setUpdatable(true);
@@ -146,24 +155,19 @@ void PanelWindow::ShrinkIntoPlace(double seconds) {
   Settled();
 }
 
-// Moves the panel towards the upper left corner of the screen, at (0, 0), where the window is closed.
+// Moves the panel towards the upper left corner of the screen. It gets smaller and fainter on its way, and
+// the window is closed when it has almost arrived.
 void PanelWindow::MoveToCorner(double seconds) {
   const double stepShare = std::min(1.0, 10 * seconds);  // a sixth of the way at 60 frames per second
-  const runtime::Point place = panel_->position();
-  const double distance = place.length();
-  if (distance > 0) {
-    // A straight way would reduce both coordinates by `stepShare`. The factor place.x / distance reduces the
-    // smaller one less, so the panel flies on a curve: at (800, 600), x by 0.8 and y by 0.6 of `stepShare`.
-    panel_->x -= place.x * place.x / distance * stepShare;
-    panel_->y -= place.y * place.y / distance * stepShare;
-  }
+  panel_->setPosition(panel_->position() + stepToCorner(panel_->position(), stepShare));
 
   const double remainingDistance = panel_->position().length();
   const double wholeDistance = screenMiddle().length();
   const double remainingShare = remainingDistance / wholeDistance;
   panel_->setScale(remainingShare * game.screenScaleFactor);
   alpha = remainingShare;
-  // The steps get smaller and never reach the corner, so the flight ends when a sixth of the way is left.
+  // The steps get smaller and never reach the corner, so the flight ends when one step's share of the way is
+  // left.
   const bool isNearCorner = remainingShare < stepShare;
   if (isNearCorner) game.gui.CloseWindow(this);
 }

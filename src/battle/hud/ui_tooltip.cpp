@@ -1,7 +1,6 @@
 #include "battle/hud/ui_tooltip.h"
 
 #include <algorithm>
-#include <numeric>
 #include <ranges>
 
 #include "battle/board/scene.h"
@@ -78,10 +77,11 @@ void UITooltip::AddSkill(const CardObjectUnit& unit) {
 
 // Names the weapon or the special card that affects the unit, if any. There is never more than one.
 void UITooltip::AddCurse(const CardObjectUnit& unit) {
-  if (unit.equipment.weaponPower() > 0) {
+  const bool isArmed = unit.equipment.weaponPower() > 0;
+  if (isArmed) {
     const CardInfo* weapon = game.cards.find(unit.equipment.weaponName());
     if (weapon) AddCause(*weapon, game.colorOfElement(weapon->element));
-  } else if (unit.equipment.weaponPower() == 0) {  // the unit has no weapon
+  } else {
     const CardInfo* special = specialWithWord(unit.equipment.specialName());
     if (!special) return;
     runtime::Container& line = AddCause(*special, yellow);
@@ -111,11 +111,10 @@ const CardInfo* UITooltip::specialWithWord(const std::string& word) const {
 void UITooltip::AddDebuffs(const CardObjectUnit& unit) {
   const std::optional<Corners>& reductions = unit.debuffs.debuffValues();  // not set if no spell has hit it
   if (!reductions) return;
-  const int sum = std::accumulate(reductions->begin(), reductions->end(), 0);
-  const bool isWeakened = sum > 0;
+  const int reduction = reductions->front();  // spells reduce all corners alike
+  const bool isWeakened = reduction > 0;      // false if the spells have been removed
   if (!isWeakened) return;
 
-  const int reduction = reductions->front();  // spells reduce all corners alike
   const std::string words = game.Text(TextBank::UNDER_DEBUFFS_TEXT) + std::to_string(reduction) +
                             game.Text(TextBank::UNDER_DEBUFFS_TEXT_ADD);
   runtime::Container& line = AddLine(/*gap=*/5);
