@@ -55,7 +55,7 @@ static void firstTurn(benchmark::State& state) {
     const auto start = Clock::now();
     const auto main = std::make_shared<battle::Main>(application, application.stage, lobby, session, assets);
     battle::Game& game = main->game();
-    while (!game.gui.playerLayer) turn();
+    while (!game.gui.side(0).layer) turn();
     turn();  // draws the board
     untilBoard += since(start);
 

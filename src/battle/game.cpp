@@ -309,8 +309,8 @@ void Game::Update() {
 void Game::StageTouched(const runtime::PointerEvent& event) {
   // The avatar's glow marks the player's turn until the player reacts. The avatar is only updatable while it
   // glows.
-  const bool isAvatarGlowing = gui.myAvatar && gui.myAvatar->isUpdatable();
-  if (isAvatarGlowing) gui.myAvatar->DeactivateGlow();
+  const bool isAvatarGlowing = gui.myAvatar() && gui.myAvatar()->isUpdatable();
+  if (isAvatarGlowing) gui.myAvatar()->DeactivateGlow();
   taps.HandlePointer(event);
 }
 

@@ -117,7 +117,7 @@ TEST(DuelBot, botMovesBeforeItsTimeRunsOut) {
 TEST(DuelBot, botAnswersAGreetingBeforeItsMove) {
   Table table(emptyBoard, {"c_green_driad", "c_blue_sprite"}, botDuel);
   table.waitForPlayersTurn();
-  const UIMessage& botsSpeechBubble = *table.game().gui.messages[computer];
+  const UIMessage& botsSpeechBubble = *table.game().gui.side(computer).message;
   const auto& botsUnits = table.game().scene.enemyUnits;
 
   const int hello = 0;

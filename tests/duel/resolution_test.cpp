@@ -47,7 +47,7 @@ class Resolution : public testing::Test {
   static constexpr int startHealth = 6;
   int playersHealth() const { return *game_.user.health(); }
   int enemysHealth() const { return *game_.enemy.health(); }
-  const std::vector<CardObject*>& opponentsHand() const { return game_.gui.enemyHub->list; }
+  const std::vector<CardObject*>& opponentsHand() const { return game_.gui.enemyHub()->list(); }
 
   // The player places a golem beside the two enemies.
   void attackBothEnemies() {

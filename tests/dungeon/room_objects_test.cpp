@@ -122,8 +122,8 @@ TEST_F(RoomObjectsTest, onlyAnActiveNoteShowsTheOrderOfElements) {
   ASSERT_TRUE(openBox()) << "the note should be shown";
   EXPECT_EQ(openBox()->settings.descriptionText,
             game->Text("DUNGEON_KEY_ELE_WATER") + " " + game->Text("DUNGEON_KEY_ELE_AIR"));
-  EXPECT_EQ(mode().battleResult, "")
-      << "the note should reset the battle's result, since its box would otherwise celebrate a victory";
+  EXPECT_EQ(openBox()->settings.titleType, WindowPlask::TitleType::plain)
+      << "the box shouldn't celebrate a victory";
   openBox()->Close();
   wait(2);
 

@@ -203,8 +203,8 @@ TEST_F(DungeonWindowsTest, aLongPressExplainsASkillWithoutDisarmingIt) {
   EXPECT_EQ(mode().skills.armedSlot(), skill);
   ASSERT_TRUE(game->gui.HasWindow<WindowPlask>()) << "the explanation should be shown";
   EXPECT_EQ(game->gui.GetWindow<WindowPlask>()->settings.titleText, game->Text("DUNGEON_SKILL_0_0_NAME"));
-  EXPECT_EQ(mode().battleResult, "")
-      << "the battle's result should be reset, since the box would otherwise celebrate a victory";
+  EXPECT_EQ(game->gui.GetWindow<WindowPlask>()->settings.titleType, WindowPlask::TitleType::plain)
+      << "the box shouldn't celebrate a victory";
 
   tapButton(button);
   EXPECT_EQ(mode().skills.armedSlot(), noSkill) << "a short tap should still disarm the skill";

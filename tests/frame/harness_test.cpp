@@ -43,7 +43,7 @@ struct Player {
   bool hasCards() const { return main && game().mode; }  // the relay has dealt them
   // True after the coin toss, which waits until a developer presses 1 or 2 to choose the side that starts.
   bool hasStarted() const { return hasCards() && game().mode->isStarted; }
-  bool canPlayCards() const { return hasStarted() && !game().gui.myHub->isBlocked; }
+  bool canPlayCards() const { return hasStarted() && !game().gui.myHub()->isBlocked(); }
 };
 
 struct HarnessTest : testing::Test {
@@ -98,8 +98,8 @@ TEST_F(HarnessTest, playedCardAppearsInTheGameOfTheOpponent) {
   ASSERT_TRUE(runUntil([&] { return one.canPlayCards() && two.hasStarted(); }));
 
   constexpr int cellIndex = 3;
-  CardObject& card = *one.game().gui.myHub->list[0];
-  one.game().gui.myHub->SelectCard(&card);
+  CardObject& card = *one.game().gui.myHub()->list()[0];
+  one.game().gui.myHub()->SelectCard(&card);
   one.game().mode->UseCard(*one.game().scene.unitCells[cellIndex]);
 
   const CardCell& sameCell = *two.game().scene.unitCells[cellIndex];
@@ -172,7 +172,7 @@ TEST_F(HarnessTest, invalidMessagesOfTheOtherGameAreIgnored) {
   EXPECT_TRUE(runUntil([&] { return cell.childCard; })) << "valid messages should still be received";
   EXPECT_FALSE(two.game().scene.unitCells[1]->childCard)
       << "the pirate without all corners should be ignored";
-  EXPECT_EQ(two.game().gui.enemyHub->list.size(), 6u) << "the hand should still have its six cards";
+  EXPECT_EQ(two.game().gui.enemyHub()->list().size(), 6u) << "the hand should still have its six cards";
 }
 
 TEST_F(HarnessTest, cardsThatADeveloperPutsOnTheBoardAppearInBothGames) {
@@ -202,7 +202,7 @@ TEST_F(HarnessTest, cardThatADeveloperReplacesInAHandChangesInTheOtherGame) {
   one.game().sendToPeer("COMMAND*DEBUGCARD*c_red_pirate*" + ownHand + "*" + std::to_string(raise) + "*" +
                         hasSkill + "*" + indexOfOldCard);
 
-  const auto& handOfOne = two.game().gui.enemyHub->list;  // as player two sees it
+  const auto& handOfOne = two.game().gui.enemyHub()->list();  // as player two sees it
   ASSERT_TRUE(runUntil([&] { return handOfOne.back()->isSkilled; })) << "the new card should appear";
   EXPECT_EQ(handOfOne.size(), 6u) << "the number of cards should stay the same";
   EXPECT_EQ(handOfOne.back()->params, (Corners{5 + raise, 1 + raise, 0, 1 + raise}))

@@ -103,7 +103,7 @@ TEST_F(ButtonTest, radioButtonIsOnlySwitchedOffByAnotherButton) {
 TEST_F(HudTest, tapsOnABlockedButtonDoNotReachTheBoard) {
   startBattle();
   ASSERT_FALSE(toolBar().canPass()) << "the pass button should be blocked";
-  hand().SelectCard(hand().list[0]);
+  hand().SelectCard(hand().list()[0]);
   CardCell& cell = *game().scene.unitCells[0];
   cell.setPosition(game().scene.toWorld(passButton));
 
@@ -144,7 +144,7 @@ TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenPassingIsAllowed) {
 TEST_F(HudTest, draggingACardOntoThePassButtonDoesNotPass) {
   startBattle();
   allowPassing();
-  drag(middleOf(*hand().list[0]), passButton);
+  drag(middleOf(*hand().list()[0]), passButton);
   wait(0.1);
   EXPECT_TRUE(game().mode->isPlayerTurn);
 }
@@ -267,7 +267,7 @@ TEST_F(ReplayTest, restartedReplayShowsTheNamesOfPlayers) {
   tapPlayButton();
   waitForResultAndCloseIt();
   restart();
-  const runtime::DisplayObject& name = *gui().myName->children().back();  // in front of its background
+  const runtime::DisplayObject& name = *gui().myName()->children().back();  // in front of its background
   EXPECT_TRUE(dynamic_cast<const runtime::Image*>(&name)) << "the name should be the lobby's picture";
 }
 

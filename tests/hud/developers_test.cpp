@@ -23,17 +23,17 @@ struct DeveloperTest : HudTest {
 
 TEST_F(DeveloperTest, developersCanReplaceTheSelectedCardByAnUpgradedOne) {
   startBattle();
-  CardObject* selected = hand().list[2];
+  CardObject* selected = hand().list()[2];
   hand().SelectCard(selected);
   openCardWindow(player);
   tap(upgradeButtonOfFirstTile);
   tap(upgradeButtonOfFirstTile);
   tap(firstTile);
 
-  EXPECT_EQ(hand().list.size(), 6u) << "the hand should still have six cards";
+  EXPECT_EQ(hand().list().size(), 6u) << "the hand should still have six cards";
   EXPECT_EQ(selected->parentHub, nullptr) << "the selected card should have left the hand";
   const CardInfo& cardOfFirstTile = *game().cards.CARDS_UNITS[0];
-  const auto& newCard = dynamic_cast<const CardObjectUnit&>(*hand().list.back());
+  const auto& newCard = dynamic_cast<const CardObjectUnit&>(*hand().list().back());
   EXPECT_EQ(newCard.cardInfo, &cardOfFirstTile);
   EXPECT_EQ(newCard.level, 3) << "the level is 1 without upgrades, and there were two";
   for (int corner = 0; corner < 4; ++corner) {
@@ -46,18 +46,18 @@ TEST_F(DeveloperTest, developersCanReplaceTheSelectedCardByAnUpgradedOne) {
 TEST_F(DeveloperTest, turnsClockStopsWhileTheCardWindowIsOpen) {
   startBattle();
   openCardWindow(player);
-  EXPECT_FALSE(gui().turnTime->turnTimer.running());
+  EXPECT_FALSE(gui().turnTime()->turnTimer().running());
   tap(closeWindowButton);
   EXPECT_FALSE(gui().HasWindow<WindowDebugCardSetter>());
-  EXPECT_TRUE(gui().turnTime->turnTimer.running());
+  EXPECT_TRUE(gui().turnTime()->turnTimer().running());
 }
 
 TEST_F(DeveloperTest, cardWindowReplacesNothingIfNoCardIsSelected) {
   startBattle();
-  const auto cardsBefore = enemyHand().list;
+  const auto cardsBefore = enemyHand().list();
   openCardWindow(enemy);
   tap(firstTile);
-  EXPECT_EQ(enemyHand().list, cardsBefore);
+  EXPECT_EQ(enemyHand().list(), cardsBefore);
 }
 
 }  // namespace

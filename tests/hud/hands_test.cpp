@@ -15,24 +15,24 @@ struct HandTest : HudTest {
   static constexpr std::size_t handSize = 6, deckSize = 7;
   CardCell* middleCell() { return game().scene.unitCells[4]; }  // of 3 x 3 cells
   void emptyDeck() {
-    const User::Deck cards = hand().owner->deck();
+    const User::Deck cards = hand().owner().deck();
     for (const auto& cardsOfOneKind : cards) {
-      for (const CardInfo* card : cardsOfOneKind) hand().owner->RemoveCardFromDeck(*card);
+      for (const CardInfo* card : cardsOfOneKind) hand().owner().RemoveCardFromDeck(*card);
     }
   }
 
   // Checks that the hand, its owner's list of card ids and the cards' places in the hand agree, and that hand
   // and deck contain this number of cards in all, so that none is lost or duplicated.
   void expectConsistentHandAndDeck(std::size_t cardsInHandAndDeck) {
-    const auto& ids = *hand().owner->hand();
-    ASSERT_EQ(ids.size(), hand().list.size());
+    const auto& ids = *hand().owner().hand();
+    ASSERT_EQ(ids.size(), hand().list().size());
     for (std::size_t i = 0; i < ids.size(); ++i) {
-      EXPECT_EQ(ids[i], hand().list[i]->name);
-      EXPECT_EQ(hand().list[i]->inHubID, static_cast<int>(i));
-      EXPECT_EQ(hand().list[i]->parentHub, &hand());
+      EXPECT_EQ(ids[i], hand().list()[i]->name);
+      EXPECT_EQ(hand().list()[i]->inHubID, static_cast<int>(i));
+      EXPECT_EQ(hand().list()[i]->parentHub, &hand());
     }
     std::size_t total = ids.size();
-    for (const auto& kind : hand().owner->deck()) total += kind.size();
+    for (const auto& kind : hand().owner().deck()) total += kind.size();
     EXPECT_EQ(total, cardsInHandAndDeck);
   }
 };
@@ -41,29 +41,29 @@ TEST_F(HandTest, aPlayedCardIsReplacedByOneFromTheDeck) {
   startBattle();
   expectConsistentHandAndDeck(handSize + deckSize);
 
-  CardObject* played = hand().list[2];
+  CardObject* played = hand().list()[2];
   hand().RemoveCard(played);
   expectConsistentHandAndDeck(handSize + deckSize - 1);
-  EXPECT_EQ(hand().list.size(), handSize);
-  EXPECT_EQ(hand().lastAddedCard, hand().list.back());
-  EXPECT_EQ(hand().lastAdded, hand().list.back()->name);
+  EXPECT_EQ(hand().list().size(), handSize);
+  EXPECT_EQ(hand().lastAddedCard(), hand().list().back());
+  EXPECT_EQ(hand().lastAdded(), hand().list().back()->name);
   EXPECT_EQ(played->inHubID, -1) << "the played card should have no place in the hand";
 
-  hand().RemoveCard(hand().list[0], /*addNew=*/true, /*addedCardID=*/"c_green_druid");
+  hand().RemoveCard(hand().list()[0], /*addNew=*/true, /*addedCardID=*/"c_green_druid");
   expectConsistentHandAndDeck(handSize + deckSize - 2);
-  EXPECT_EQ(hand().lastAdded, "c_green_druid") << "the caller should be able to choose the new card";
+  EXPECT_EQ(hand().lastAdded(), "c_green_druid") << "the caller should be able to choose the new card";
 }
 
 TEST_F(HandTest, aCardThatReturnsToTheDeckIsNotReplaced) {
   startBattle();
-  hand().ReturnCardToDeck(hand().list[0]);
-  EXPECT_EQ(hand().list.size(), handSize - 1);
+  hand().ReturnCardToDeck(hand().list()[0]);
+  EXPECT_EQ(hand().list().size(), handSize - 1);
   expectConsistentHandAndDeck(handSize + deckSize);
 }
 
 TEST_F(HandTest, aUnitThatReturnsFromTheBoardKeepsTheValuesAtItsCorners) {
   startBattle();
-  hand().RemoveCard(hand().list[0], /*addNew=*/false);  // makes room in the hand
+  hand().RemoveCard(hand().list()[0], /*addNew=*/false);  // makes room in the hand
   const Corners values{1, 2, 3, 4};
   const CardInfo* musketeer = game().cards.find("c_red_musketer");
   const CardObject* returned =
@@ -77,7 +77,7 @@ TEST_F(HandTest, aUnitThatReturnsFromTheBoardKeepsTheValuesAtItsCorners) {
 
 TEST_F(HandTest, aPlayedCardCannotBeRemovedOrReturnedAgain) {
   startBattle();
-  CardObject* played = hand().list[0];
+  CardObject* played = hand().list()[0];
   hand().RemoveCard(played);
 
   hand().RemoveCard(played);
@@ -90,19 +90,19 @@ TEST_F(HandTest, aPlayedCardCannotBeRemovedOrReturnedAgain) {
 // Each move is reported together with the card that has been drawn after it, which is `lastAdded`.
 TEST_F(HandTest, noDrawnCardIsReportedIfTheDeckIsEmpty) {
   startBattle();
-  hand().RemoveCard(hand().list[0]);  // draws another card
-  ASSERT_NE(hand().lastAdded, "");
+  hand().RemoveCard(hand().list()[0]);  // draws another card
+  ASSERT_NE(hand().lastAdded(), "");
 
   emptyDeck();
-  hand().RemoveCard(hand().list[0]);  // would draw another card, too
-  EXPECT_EQ(hand().lastAdded, "");
+  hand().RemoveCard(hand().list()[0]);  // would draw another card, too
+  EXPECT_EQ(hand().lastAdded(), "");
 }
 
 TEST_F(HandTest, anEmptyHandCanGetCardsAgain) {
   startBattle();
   emptyDeck();
-  while (!hand().list.empty()) hand().RemoveCard(hand().list[0]);
-  EXPECT_EQ(hand().currentSelected, nullptr);
+  while (!hand().list().empty()) hand().RemoveCard(hand().list()[0]);
+  EXPECT_EQ(hand().currentSelected(), nullptr);
   hand().SelectCard();  // has no effect, since there is nothing to select
   expectConsistentHandAndDeck(/*cardsInHandAndDeck=*/0);
 
@@ -116,17 +116,17 @@ TEST_F(HandTest, handHoldsSixCardsAtMostAndShrinksIfCardsAreNotReplaced) {
   session.my_hand.push_back("c_blue_titan");
   ASSERT_EQ(session.my_hand.size(), 8u);
   startBattle("mortal");
-  EXPECT_EQ(hand().list.size(), 6u);
-  EXPECT_EQ(hand().owner->hand()->size(), 6u) << "the ids of the same cards";
+  EXPECT_EQ(hand().list().size(), 6u);
+  EXPECT_EQ(hand().owner().hand()->size(), 6u) << "the ids of the same cards";
 
-  hand().RemoveCard(hand().list[0]);
-  EXPECT_EQ(hand().list.size(), 5u);
+  hand().RemoveCard(hand().list()[0]);
+  EXPECT_EQ(hand().list().size(), 5u);
 }
 
 TEST_F(HandTest, aDrawnCardFliesInFromTheTop) {
   startBattle();
-  hand().RemoveCard(hand().list[0]);  // draws another one
-  const CardObject& drawn = *hand().lastAddedCard;
+  hand().RemoveCard(hand().list()[0]);  // draws another one
+  const CardObject& drawn = *hand().lastAddedCard();
   EXPECT_LT(drawn.y, 50) << "the card should begin at the upper edge of the screen";
   wait(2);
   const int lastSlot = 5;
@@ -135,7 +135,7 @@ TEST_F(HandTest, aDrawnCardFliesInFromTheTop) {
 
 TEST_F(HandTest, longPressOnACardWorksEvenIfTheOpponentsTurnBegins) {
   startBattle();
-  application.stage.press(placeOf(*hand().list[1]));
+  application.stage.press(placeOf(*hand().list()[1]));
   wait(0.3);
   enemyHand().Unlock();  // called when the opponent's turn begins
   wait(0.3);             // a long press takes half a second
@@ -147,7 +147,7 @@ TEST_F(HandTest, unlockingTheHandEnablesOnlyPlayableCards) {
   startBattle();
   const auto playableCards = [&] {
     std::string marks;
-    for (const CardObject* card : hand().list) marks += card->canBePlaced ? '+' : '-';
+    for (const CardObject* card : hand().list()) marks += card->canBePlaced ? '+' : '-';
     return marks;
   };
   struct Case {
@@ -167,22 +167,26 @@ TEST_F(HandTest, unlockingTheHandEnablesOnlyPlayableCards) {
     hand().Block();
     EXPECT_EQ(playableCards(), "------");
     game().user.ChangeHealth(c.health - *game().user.health());
-    hand().Unlock(c.unitsOnly, c.onlyIndex);
+    if (c.onlyIndex >= 0) {
+      hand().UnlockOne(c.onlyIndex);
+    } else {
+      hand().Unlock(c.unitsOnly);
+    }
     EXPECT_EQ(playableCards(), c.playable) << c.reason;
   }
 }
 
 TEST_F(HandTest, aTappedCardGoesToTheTappedCell) {
   startBattle();
-  CardObject* card = hand().list[1];
+  CardObject* card = hand().list()[1];
   CardCell* cell = middleCell();
 
   tap(*card);
-  EXPECT_EQ(hand().currentSelected, card);
+  EXPECT_EQ(hand().currentSelected(), card);
   EXPECT_TRUE(cell->isGlowed()) << "free cells should light up";
 
-  enemyHand().SelectCard(enemyHand().list[3]);
-  EXPECT_EQ(enemyHand().currentSelected, nullptr) << "the opponent's cards can't be selected";
+  enemyHand().SelectCard(enemyHand().list()[3]);
+  EXPECT_EQ(enemyHand().currentSelected(), nullptr) << "the opponent's cards can't be selected";
 
   tap(*cell);
   wait(1);
@@ -231,7 +235,7 @@ TEST_F(HandTest, aFingerThatSlipsOffTheCellStillPlaysTheCardThere) {
 // The player's right thumb rests on the edge of the screen while the left one plays.
 TEST_F(HandTest, cardsCanBePlayedWhileAThumbRestsOnTheScreen) {
   startBattle();
-  CardObject* card = hand().list[2];
+  CardObject* card = hand().list()[2];
   CardCell* cell = middleCell();
   const int restingThumb = 1;  // the number of this finger
   const runtime::Point rightEdgeOfScreen{1270, 360};
@@ -239,7 +243,7 @@ TEST_F(HandTest, cardsCanBePlayedWhileAThumbRestsOnTheScreen) {
   wait(0.3);
 
   tap(*card);
-  EXPECT_EQ(hand().currentSelected, card);
+  EXPECT_EQ(hand().currentSelected(), card);
   tap(*cell);
   wait(1);
   EXPECT_EQ(cell->childCard, card);
@@ -284,7 +288,7 @@ TEST_F(HandTest, swipesPlayNoCard) {
     const double framesPerSecond = tossCoin() ? 60 : 5;
     const double frame = 1000 / framesPerSecond;  // milliseconds
     const bool beginsOnCard = tossCoin(), endsOnPassButton = tossCoin(), restsAtStart = tossCoin();
-    const runtime::Point from = beginsOnCard ? middleOf(*hand().list[swipe % 6]) : anywhereOnScreen();
+    const runtime::Point from = beginsOnCard ? middleOf(*hand().list()[swipe % 6]) : anywhereOnScreen();
     const runtime::Point to = endsOnPassButton ? passButton : anywhereOnScreen();
     const runtime::Point halfway = from + (to - from) * 0.5;
     const bool isTooShort = (to - from).length() < 40;  // it could count as a tap

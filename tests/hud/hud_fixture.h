@@ -81,7 +81,7 @@ struct HudTest : testing::Test {
     }
     assets.unitAtlas = assets.spellAtlas = atlas;
     main = std::make_unique<Main>(application, application.stage, lobby, session, assets);
-    while (!gui().playerLayer) {
+    while (!gui().side(0).layer) {
       if (game().isDestroyed()) throw std::runtime_error("the battle can't start");
       runFrame();
     }
@@ -97,8 +97,8 @@ struct HudTest : testing::Test {
 
   Game& game() { return main->game(); }
   GUI& gui() { return game().gui; }
-  UICardsHub& hand() { return *gui().myHub; }
-  UICardsHub& enemyHand() { return *gui().enemyHub; }
+  UICardsHub& hand() { return *gui().myHub(); }
+  UICardsHub& enemyHand() { return *gui().enemyHub(); }
   WindowTools& toolBar() { return *gui().GetWindow<WindowTools>(); }
   int numMessageBoxes() { return static_cast<int>(gui().GetWindows<WindowPlask>().size()); }
 

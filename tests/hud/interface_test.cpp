@@ -35,13 +35,14 @@ TEST_F(HudTest, eachModeShowsItsOwnPartsOfTheInterface) {
     if (allowsOnlyUnits) session.my_hand = session.enemy_hand = {"c_red_knight"};
     openBattle(c.mode);
 
-    const bool hasHands = gui().myHub && gui().enemyHub;
-    const bool hasHealth = gui().myHealth && gui().enemyHealth;
-    const bool hasAvatars = gui().myAvatar && gui().enemyAvatar;
-    const bool hasNames = gui().myName && gui().enemyName;
-    const auto& [playersBubble, enemysBubble] = gui().messages;
+    const bool hasHands = gui().myHub() && gui().enemyHub();
+    const bool hasHealth = gui().myHealth() && gui().enemyHealth();
+    const bool hasAvatars = gui().myAvatar() && gui().enemyAvatar();
+    const bool hasNames = gui().myName() && gui().enemyName();
+    const UIMessage* playersBubble = gui().side(0).message;
+    const UIMessage* enemysBubble = gui().side(1).message;
     const bool hasEmotes = playersBubble && enemysBubble;
-    const bool hasClock = gui().turnTime != nullptr;
+    const bool hasClock = gui().turnTime() != nullptr;
     const auto* toolBar = gui().GetWindow<WindowTools>();
     const int numTools = toolBar ? toolBar->numChildren() : 0;
     EXPECT_EQ(hasHands, c.hands);
@@ -78,10 +79,10 @@ TEST_F(HudTest, theInterfaceNeverCoversTheBoard) {
     EXPECT_LE(board.right(), free.right() + tolerance);
     EXPECT_LE(board.bottom(), free.bottom() + tolerance);
 
-    EXPECT_FALSE(board.intersects(gui().turnTime->globalBounds()));
+    EXPECT_FALSE(board.intersects(gui().turnTime()->globalBounds()));
     EXPECT_FALSE(board.intersects(toolBar().globalBounds()));
-    for (const UICardsHub* hand : {gui().myHub, gui().enemyHub}) {
-      for (const CardObject* card : hand->list) {
+    for (const UICardsHub* hand : {gui().myHub(), gui().enemyHub()}) {
+      for (const CardObject* card : hand->list()) {
         EXPECT_FALSE(board.intersects(card->face->frame().globalBounds()));
       }
     }
@@ -92,7 +93,7 @@ TEST_F(HudTest, theInterfaceNeverCoversTheBoard) {
 TEST_F(HudTest, anIdleFrameAllocatesNoMemory) {
   startBattle();
   wait(10);  // until all animations have ended
-  ASSERT_TRUE(gui().turnTime->turnTimer.running()) << "the turn clock should change meanwhile";
+  ASSERT_TRUE(gui().turnTime()->turnTimer().running()) << "the turn clock should change meanwhile";
   const int allocationsBefore = allocations;  // counts those of the whole program
   ASSERT_GT(allocationsBefore, 0) << "allocations should be counted";
 

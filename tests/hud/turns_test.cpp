@@ -79,7 +79,7 @@ struct RaidTest : HudTest {
     const std::vector<std::string> sixKnights(6, "c_red_knight");
     session.my_hand = session.enemy_hand = sixKnights;
   }
-  bool canPlay() { return !hand().isBlocked; }
+  bool canPlay() { return !hand().isBlocked(); }
   bool waitUntilPlayerCanPlay() {
     return waitUntil([this] { return canPlay(); }, /*seconds=*/60);
   }
@@ -122,7 +122,7 @@ TEST_F(RaidTest, theSecondBoardOfARaidIsCentred) {
 TEST_F(HudTest, aDuelCanBePlayedByTapsFromTheTossToTheResult) {
   startBattle();
   const auto findPlayableUnit = [this]() -> CardObject* {
-    for (CardObject* card : hand().list) {
+    for (CardObject* card : hand().list()) {
       if (card->canBePlaced && card->cardInfo->isUnit()) return card;
     }
     return nullptr;
@@ -134,7 +134,7 @@ TEST_F(HudTest, aDuelCanBePlayedByTapsFromTheTossToTheResult) {
     return nullptr;
   };
   const auto playUntilTheEnd = [&] {  // called in each frame, until it returns true
-    const bool canPlay = !game().mode->isEnded && game().mode->isPlayerTurn && !hand().isBlocked;
+    const bool canPlay = !game().mode->isEnded && game().mode->isPlayerTurn && !hand().isBlocked();
     if (canPlay) {
       CardObject* unit = findPlayableUnit();
       CardCell* cell = findFreeCell();
@@ -184,9 +184,9 @@ TEST_F(HudTest, aPausedTurnClockContinuesWhereItStopped) {
   session.turn_timeout = 10;  // seconds
   startBattle();
   wait(4);
-  gui().turnTime->Pause();
+  gui().turnTime()->Pause();
   wait(20);
-  gui().turnTime->Resume();
+  gui().turnTime()->Resume();
   wait(5);
   EXPECT_TRUE(game().mode->isPlayerTurn) << "only 4 + 5 seconds should have counted";
   wait(2);
@@ -215,7 +215,7 @@ TEST_F(HudTest, healthNeverFallsBelowZeroAndMayExceedItsInitialValue) {
   for (int i = 0; i < 4; ++i) user.ChangeHealth(1);
   EXPECT_EQ(user.health(), 4);
 
-  const runtime::TextField* displayedNumber = findText(*gui().myHealth);
+  const runtime::TextField* displayedNumber = findText(*gui().myHealth());
   ASSERT_NE(displayedNumber, nullptr);
   EXPECT_EQ(displayedNumber->text(), "4");
 }
@@ -223,7 +223,7 @@ TEST_F(HudTest, healthNeverFallsBelowZeroAndMayExceedItsInitialValue) {
 TEST_F(HudTest, healthChangesEvenIfItIsNotDisplayed) {
   session.my_hp = 4;
   startBattle();
-  gui().Remove(gui().myHealth);
+  gui().Remove(gui().myHealth());
   game().user.ChangeHealth(-1);
   EXPECT_EQ(game().user.health(), 3);
 }

@@ -159,7 +159,7 @@ TEST_F(BoxTest, closedWindowsLeaveNothingInTheInterface) {
     gui().CloseWindow(&openQuestion());
     gui().CloseWindow(gui().OpenWindow<WindowEmotes>());
     auto* description = gui().OpenWindow<WindowCardDescription>();
-    description->Set(*hand().list[i % 6]);
+    description->Set(*hand().list()[i % 6]);
     gui().CloseWindow(description);
     if (i % 100 == 0) runFrame();  // frees the closed windows
   }
@@ -170,7 +170,7 @@ TEST_F(BoxTest, closedWindowsLeaveNothingInTheInterface) {
 
 TEST_F(HudTest, longPressOnACardShowsItsDescriptionUntilThatIsClosed) {
   startBattle();
-  const runtime::Point card = placeOf(*hand().list[1]);
+  const runtime::Point card = placeOf(*hand().list()[1]);
   application.stage.press(card);
   wait(0.4);
   EXPECT_FALSE(gui().HasWindow<WindowCardDescription>()) << "a long press takes half a second";
@@ -221,8 +221,8 @@ struct LogTest : HudTest {
   static constexpr runtime::Point firstEntry{274, 50}, secondEntry{305, 50};
   // Adds the first two cards of the hand to the log, and taps the second one.
   void logTwoCardsAndTapTheSecond() {
-    gui().turnLog.Add(*hand().list[0]);
-    gui().turnLog.Add(*hand().list[1]);
+    gui().turnLog.Add(*hand().list()[0]);
+    gui().turnLog.Add(*hand().list()[1]);
     wait(0.1);
     tap(secondEntry);
     wait(0.5);
@@ -234,7 +234,7 @@ TEST_F(LogTest, tappedCardOfTheLogShowsItsDescription) {
   logTwoCardsAndTapTheSecond();
   const auto* description = gui().GetWindow<WindowCardLogDescription>();
   ASSERT_TRUE(description && description->currentSelected);
-  EXPECT_EQ(description->currentSelected->cardInfo, hand().list[1]->cardInfo);
+  EXPECT_EQ(description->currentSelected->cardInfo, hand().list()[1]->cardInfo);
   EXPECT_FALSE(gui().HasAnyActiveWindow())
       << "an active window would keep the player from looking at other cards";
 }
@@ -264,8 +264,8 @@ struct EmoteTest : HudTest {
     session.duelBotMode = true;
     startBattle("bossduel");
   }
-  const UIMessage& playersEmote() { return *gui().messages[0]; }
-  const UIMessage& opponentsEmote() { return *gui().messages[1]; }
+  const UIMessage& playersEmote() { return *gui().side(0).message; }
+  const UIMessage& opponentsEmote() { return *gui().side(1).message; }
 };
 
 TEST_F(EmoteTest, playerSendsOneEmoteATurn) {

@@ -77,7 +77,7 @@ class Stage {
   }
   // Until the battle is loaded, and its interface exists
   void RunUntilBuilt() {
-    RunUntil([this] { return game().gui.playerLayer != nullptr; });
+    RunUntil([this] { return game().gui.side(0).layer != nullptr; });
   }
   // Until the mode has started, before the first turn
   void RunUntilStarted() {
@@ -157,7 +157,7 @@ void holdWordyCards(bridge::Session& session) {
 std::function<void(Stage&)> showDescription(int cardIndex) {
   return [cardIndex](Stage& stage) {
     stage.RunUntilFirstTurn();
-    const CardObject& card = *stage.game().gui.myHub->list.at(cardIndex);
+    const CardObject& card = *stage.game().gui.myHub()->list().at(cardIndex);
     stage.Press(Stage::placeOf(card));
     stage.Run(/*seconds=*/2);
   };
@@ -196,7 +196,7 @@ void showFullDuel(Stage& stage) {
     game.gui.turnLog.Add(unit);
     units.push_back(&unit);
   }
-  const CardObject& cardInHand = *game.gui.myHub->list[3];
+  const CardObject& cardInHand = *game.gui.myHub()->list()[3];
   game.gui.turnLog.Add(cardInHand);
   game.user.ChangeHealth(-1);
   game.mode->turnsForPass = 2;  // if it is 0, the Pass button stays disabled
@@ -324,7 +324,7 @@ void showWeaponTargets(Stage& stage) {
   stage.RunUntilFirstTurn();
   stage.PlaceUnit("c_green_druid", /*cell=*/4, Stage::PLAYER);
   stage.PlaceUnit("c_yellow_lich", /*cell=*/1, Stage::ENEMY);
-  const CardObject& weapon = *stage.game().gui.myHub->list.at(3);
+  const CardObject& weapon = *stage.game().gui.myHub()->list().at(3);
   stage.Tap(Stage::placeOf(weapon));
   stage.Run(/*seconds=*/1);
 }
@@ -353,7 +353,7 @@ void tapLog(Stage& stage, Stage::Team team) {
 void describeLoggedCard(Stage& stage) {
   stage.RunUntilFirstTurn();
   Game& game = stage.game();
-  game.gui.turnLog.Add(*game.gui.myHub->list[5]);
+  game.gui.turnLog.Add(*game.gui.myHub()->list()[5]);
   stage.Run(/*seconds=*/0.1);
   tapLog(stage, Stage::PLAYER);
   stage.Run(/*seconds=*/1);
@@ -400,8 +400,8 @@ void openEmoteWindow(Stage& stage) {
 // Shows an emote of each side.
 void showEmoteBubbles(Stage& stage) {
   stage.RunUntilFirstTurn();
-  stage.game().gui.messages[0]->Show(/*emote=*/3);
-  stage.game().gui.messages[1]->Show(/*emote=*/5);
+  stage.game().gui.side(0).message->Show(/*emote=*/3);
+  stage.game().gui.side(1).message->Show(/*emote=*/5);
   stage.Run(/*seconds=*/1);
 }
 

@@ -21,7 +21,7 @@ static constexpr std::array dangerousCards{"c_green_minotaur", "c_red_spidy", "c
 Situation::Situation(Game& game, int startHealth) : game(game), startHealth(startHealth) {
   // Many strategies choose the first of equal moves: the highest cell id, then the newest card.
   for (CardCell* cell : std::views::reverse(game.scene.cells)) addCell(cell);
-  for (CardObject* card : std::views::reverse(game.gui.enemyHub->list)) addCardOfHand(card);
+  for (CardObject* card : std::views::reverse(game.gui.enemyHub()->list())) addCardOfHand(card);
 }
 
 // Adds the cell to the lists of empty cells, or its unit to those of units.

@@ -87,7 +87,7 @@ void SmallTalk::AnswerOrComment() {
 void SmallTalk::Show(int emote) {
   delaysMove_ = false;
   constexpr int botSide = 1;
-  UIMessage* bubble = game_.gui.messages[botSide];
+  UIMessage* bubble = game_.gui.side(botSide).message;
   if (bubble) bubble->Show(emote);
   onEmoteShown_();
 }

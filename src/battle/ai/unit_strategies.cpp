@@ -117,7 +117,8 @@ std::vector<DefendData> CollectDefendData(const Situation& situation, const Conc
     const int openSides = cell->connectionsCount - friends;  // no opponents are next to these cells
     if (openSides <= mostOpenSides) shelteredCells.push_back(cell);
   }
-  CanDefend* canDefend = concessions.altMethod ? canHaveAnyCorners : hasNoWeakCorner;
+  const bool alt = concessions.altMethod;
+  CanDefend* canDefend = alt ? canHaveAnyCorners : hasNoWeakCorner;
   return GetDefendData(situation, besideOwnIfPossible(shelteredCells), canDefend);
 }
 

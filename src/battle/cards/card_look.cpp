@@ -2,6 +2,7 @@
 
 #include "battle/game.h"
 #include "battle/mode_traits.h"
+#include "battle/user.h"
 
 namespace battle {
 
@@ -32,6 +33,22 @@ CardFace::FindPicture picturesOf(const Game& game, int kind) {
 
 CardFace& addBareFace(const Game& game, runtime::Container& parent, const CardInfo& info, int team) {
   return parent.make<CardFace>(lookOf(game, info, team), picturesOf(game, info.kind()));
+}
+
+CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, int team, bool isSkilled) {
+  auto& face = addBareFace(game, parent, info, team);
+  if (isSkilled) face.showSkilled();
+
+  Corners values = info.params;
+  const auto& upgradesOfKind = game.side(team).grinds()[info.kind()];
+  const auto upgrade = upgradesOfKind.find(info.name);  // `name` is the card's id, such as "c_red_pirate"
+  const bool isUpgraded = upgrade != upgradesOfKind.end();
+  if (isUpgraded) {
+    const Corners& increases = upgrade->second;
+    for (std::size_t corner = 0; corner < values.size(); ++corner) values[corner] += increases[corner];
+  }
+  face.showValues(values);
+  return face;
 }
 
 }  // namespace battle

@@ -16,5 +16,7 @@ bridge::CardLook lookOf(const Game& game, const CardInfo& info, int team);
 CardFace::FindPicture picturesOf(const Game& game, int kind);
 // Adds the card's face to `parent`, without its values and the marks of a skilled card.
 CardFace& addBareFace(const Game& game, runtime::Container& parent, const CardInfo& info, int team);
+// Adds the complete face of a card that isn't on the board, with the upgrades of its side.
+CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, int team, bool isSkilled);
 
 }  // namespace battle

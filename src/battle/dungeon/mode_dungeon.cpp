@@ -248,7 +248,7 @@ void ModeDungeon::EndWithResult(const char* result, const char* title, const std
   CloseQuestions();  // otherwise the player could still retreat and lose the rewards
   battleResult = result;
   WindowPlask::Settings box;
-  box.titleType = result;
+  box.titleType = WindowPlask::titleTypeOf(result);
   box.titleText = game.Text(title);
   box.descriptionText = text;
   box.isInfoPlask = true;  // only one button

@@ -6,7 +6,6 @@
 #include "battle/game.h"
 #include "battle/hud/card_texts.h"
 #include "battle/hud/text_bank.h"
-#include "battle/hud/ui_card_loged.h"
 #include "runtime/text.h"
 
 namespace battle {
@@ -19,10 +18,27 @@ constexpr double largestRuleSize = 30, jokeSize = 20, jokeHeight = 110, jokeGap 
 constexpr double signX = -72;  // x of the element's sign, and of the skill's picture
 constexpr runtime::Rgb blackCardGrey = 0xCCCCCC;
 
+bool isSpecialCard(const CardInfo& info) { return info.kind() == CardInfo::ID_SPECIAL; }
+
 // Special cards have no element. They are described as curses instead.
 std::string elementOrCurse(const CardInfo& info) {
-  if (info.kind() == CardInfo::ID_SPECIAL) return Element::CURSE;
+  if (isSpecialCard(info)) return Element::CURSE;
   return info.element;
+}
+
+// Skilled special cards are black.
+bool isBlackCard(const CardInfo& info, bool isSkilled) { return isSpecialCard(info) && isSkilled; }
+
+runtime::Rgb colorOfTitle(const Game& game, const CardInfo& info, bool isSkilled) {
+  if (isBlackCard(info, isSkilled)) return blackCardGrey;
+  if (isSpecialCard(info)) return yellow;
+  return game.colorOfElement(info.element);
+}
+
+// Returns the name of the card's element, or what a special card has in its place.
+std::string nameOfElement(const Game& game, const CardInfo& info, bool isSkilled) {
+  if (isBlackCard(info, isSkilled)) return game.Text(TextBank::CARD_ELEMENT_BLACK);
+  return game.Text(TextBank::CARD_ELEMENT + runtime::toUpper(elementOrCurse(info)));
 }
 
 }  // namespace
@@ -60,7 +76,7 @@ void CardPlaque::Fill(const CardInfo& info, int team, bool isSkilled) {
   pictureLayer_->removeChildren();
   picture_ = &addFace(game, *pictureLayer_, info, team, isSkilled);
   picture_->x = pictureX;
-  if (info.kind() == CardInfo::ID_SPECIAL) picture_->skillMarks().visible = false;
+  if (isSpecialCard(info)) picture_->skillMarks().visible = false;
 
   texts_->removeChildren();
   AddHeading(info, isSkilled);
@@ -71,15 +87,9 @@ void CardPlaque::Fill(const CardInfo& info, int team, bool isSkilled) {
 
 // Adds the card's title, and below it the card's type and element.
 void CardPlaque::AddHeading(const CardInfo& info, bool isSkilled) {
-  const bool isSpecial = info.kind() == CardInfo::ID_SPECIAL;
-  const bool isBlack = isSpecial && isSkilled;  // skilled special cards are black
-  runtime::Rgb color = game.colorOfElement(info.element);
-  if (isSpecial) color = isBlack ? blackCardGrey : yellow;
-  AddTitle(runtime::toUpper(info.title), {.color = color}, *texts_);
+  AddTitle(runtime::toUpper(info.title), {.color = colorOfTitle(game, info, isSkilled)}, *texts_);
 
-  std::string elementKey = TextBank::CARD_ELEMENT + runtime::toUpper(elementOrCurse(info));
-  if (isBlack) elementKey = TextBank::CARD_ELEMENT_BLACK;
-  const std::string element = game.Text(elementKey);
+  const std::string element = nameOfElement(game, info, isSkilled);
   const std::string type = game.Text(TextBank::CARD_TYPES + std::to_string(info.kind()));
   runtime::TextField& line =
       AddText(type + ", " + element, {.size = 20, .boxWidth = 340, .boxHeight = 30}, texts_);

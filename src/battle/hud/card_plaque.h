@@ -17,6 +17,7 @@ class CardPlaque : public PanelWindow {
  protected:
   explicit CardPlaque(Game& game) : PanelWindow(game, 1) {}
   void Fill(const CardInfo& info, int team, bool isSkilled);
+  void FlyOut() = delete;                               // these panels fade instead
   void Show();                                          // fades the panel in
   void Hide();                                          // removes the card's picture, and fades out the panel
   bool hasCard() const { return picture_ != nullptr; }  // from `Fill` to `Hide`

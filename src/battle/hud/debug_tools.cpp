@@ -86,15 +86,15 @@ void DebugTools::AddEdgeButtons() {
                              openPlayersCardSetter));
   auto* enemysButton = game.make<DebugButton>(runtime::Point{-edge, cardSetterY}, toTheLeft, "+", labelSize,
                                               openEnemysCardSetter);
-  Add(enemysButton, game.gui.enemyLayer);  // the origin of this layer is the right edge of the screen
+  Add(enemysButton, game.gui.side(1).layer);  // the origin of this layer is the right edge of the screen
 }
 
 void DebugTools::AddHudButtons() {
   GUI& gui = game.gui;
-  clockButton_ = AddButtonTo(gui.turnTime, {-50, 75}, pauseLabel, [this] { ToggleClock(); });
-  AddButtonTo(gui.turnTime, {50, 75}, "<>", [this] { ForceTurn(); });
+  clockButton_ = AddButtonTo(gui.turnTime(), {-50, 75}, pauseLabel, [this] { ToggleClock(); });
+  AddButtonTo(gui.turnTime(), {50, 75}, "<>", [this] { ForceTurn(); });
   for (const int team : {0, 1}) {
-    UIHealthBar* bar = gui.health(team);
+    UIHealthBar* bar = gui.side(team).health;
     User& side = game.side(team);
     AddButtonTo(bar, {50, 20}, "+", [&side] { side.ChangeHealth(1); });
     AddButtonTo(bar, {50, 60}, "-", [&side] { side.ChangeHealth(-1); });
@@ -129,7 +129,7 @@ DebugButton* DebugTools::AddButtonTo(UIComponent* part, runtime::Point place, co
 void DebugTools::ToggleClock() {
   isPaused_ = !isPaused_;
   clockButton_->SetLabel(isPaused_ ? resumeLabel : pauseLabel);
-  UITurnTime* clock = game.gui.turnTime;
+  UITurnTime* clock = game.gui.turnTime();
   if (!clock) return;  // this mode has none
   if (isPaused_) {
     clock->Pause();
@@ -140,8 +140,10 @@ void DebugTools::ToggleClock() {
 
 // Begins the next turn at once.
 void DebugTools::ForceTurn() {
-  ToggleClock();  // pauses the running clock, or resumes a paused one
-  for (UICardsHub* hand : {game.gui.myHub, game.gui.enemyHub}) {
+  // A running clock is paused, otherwise its time could run out while the next turn is announced. A paused
+  // one resumes, because the pause was for this turn.
+  ToggleClock();
+  for (UICardsHub* hand : {game.gui.myHub(), game.gui.enemyHub()}) {
     if (hand) hand->Block();
   }
   game.mode->NextTurn();

@@ -15,11 +15,17 @@ namespace {
 
 struct EmoteLook {
   const char* picture;
-  const char* name;
+  const char* name;  // its text has the key "EMOTION_" and this name
 };
-constexpr std::array emotes{EmoteLook{"smile_hello", "HELLO"}, EmoteLook{"snile_rofl", "ROFL"},
-                            EmoteLook{"smile_cool", "COOL"},   EmoteLook{"smile_sad", "SAD"},
-                            EmoteLook{"smile_dis", "DIS"},     EmoteLook{"smile_angry", "ANGRY"}};
+// clang-format off
+constexpr std::array emotes{
+    EmoteLook{"smile_hello", "HELLO"},
+    EmoteLook{"snile_rofl", "ROFL"},  // the file has this name
+    EmoteLook{"smile_cool", "COOL"},
+    EmoteLook{"smile_sad", "SAD"},
+    EmoteLook{"smile_dis", "DIS"},
+    EmoteLook{"smile_angry", "ANGRY"}};
+// clang-format on
 static_assert(emotes.size() == numEmotes);
 
 constexpr double emoteFadeIn = 0.5, emoteStay = 2.4, emoteFadeOut = 1;  // seconds
@@ -115,22 +121,26 @@ void WindowEmotes::AddEmoteButton(int emote) {
   const double y = upperRowY + rowHeight * row;
   auto* button = game.make<UIButton>(x, y, game.texture(emotes[emote].picture));
   button->setScale(0.75);
-  button->callback = [this, emote] { ShowDialog(emote); };
+  button->callback = [this, emote] { Send(emote); };
   AddButton(button);
 }
 
 // Called when the player has chosen an emote.
-void WindowEmotes::ShowDialog(int emote) {
+void WindowEmotes::Send(int emote) {
   if (isLeaving()) return;  // the window is closing already
   const bool isBattleOpen = game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_Chat, emote);
   if (!isBattleOpen) return;  // the lobby has ended the battle during the call
 
   auto* toolBar = game.gui.GetWindow<WindowTools>();
   if (toolBar) toolBar->BlockEmotions();  // until the next turn
-  UIMessage* playersBubble = game.gui.messages[0];
-  if (playersBubble) playersBubble->Show(emote);
+  ShowDialog(emote);
   game.mode->EmoteSent(emote);  // a bot may answer
   FlyOut();
+}
+
+void WindowEmotes::ShowDialog(int emote) {
+  UIMessage* playersBubble = game.gui.side(0).message;
+  if (playersBubble) playersBubble->Show(emote);
 }
 
 }  // namespace battle

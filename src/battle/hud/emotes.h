@@ -31,7 +31,8 @@ class WindowEmotes : public PanelWindow {
 
  private:
   void AddEmoteButton(int emote);
-  void ShowDialog(int emote);  // sends the emote to the opponent, and shows it in the player's speech bubble
+  void Send(int emote);        // to the opponent; then closes the window
+  void ShowDialog(int emote);  // in the player's speech bubble
 };
 
 }  // namespace battle

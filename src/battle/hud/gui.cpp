@@ -36,33 +36,31 @@ GUI::GUI(Game& game) : WindowManager(game), turnLog(game) {}
 // Life cycle
 
 void GUI::Create() {
-  componentsLayer_ = &make<runtime::Container>();
-  playerLayer = &make<runtime::Container>();
-  enemyLayer = &make<runtime::Container>();
+  parts_.componentsLayer = &make<runtime::Container>();
+  for (Side& side : parts_.sides) side.layer = &make<runtime::Container>();
   windowsLayer_ = &make<runtime::Container>();
 
   // In front of all components, but behind the windows that are opened later
-  tooltip_ = Add(game_.make<UITooltip>(), windowsLayer_);
+  parts_.tooltip = Add(game_.make<UITooltip>(), windowsLayer_);
   const ModeTraits& mode = game_.traits();
   if (mode.has(SIDES)) {
-    globalEffectHint_ = Add(game_.make<UIGlobalEffectHint>());
+    parts_.globalEffectHint = Add(game_.make<UIGlobalEffectHint>());
     CreateSide(/*team=*/0);
     CreateSide(/*team=*/1);
   }
   if (mode.has(HANDS)) {
-    myHub = Add(game_.make<UICardsHub>(/*x=*/0, /*y=*/0, /*team=*/0));
-    enemyHub = Add(game_.make<UICardsHub>(/*x=*/game_.screenWidth, /*y=*/0, /*team=*/1));
+    parts_.sides[0].hub = Add(game_.make<UICardsHub>(/*x=*/0, /*y=*/0, /*team=*/0));
+    parts_.sides[1].hub = Add(game_.make<UICardsHub>(/*x=*/game_.screenWidth, /*y=*/0, /*team=*/1));
   }
   game_.mode->RebuildHubs();  // hubs are hands: sorts the order in which their cards are drawn
   if (mode.has(TURN_CLOCK)) {
     const double middle = game_.screenWidth / 2.0;
-    turnTime = Add(game_.make<UITurnTime>(middle, /*y=*/0));
+    parts_.turnTime = Add(game_.make<UITurnTime>(middle, /*y=*/0));
     // The clock is at the back, so that the hands aren't redrawn when it changes.
-    componentsLayer_->setChildIndex(*turnTime, /*index=*/0);
+    parts_.componentsLayer->setChildIndex(*parts_.turnTime, /*index=*/0);
   }
   if (mode.has(REPLAYED)) CreateReplayDate();
-  const bool isForDeveloper = game_.application.device.debug;
-  if (isForDeveloper && mode.has(SIDES)) debugProcs = Add(game_.make<DebugProcs>());
+  if (isForDevelopers()) parts_.debugProcs = Add(game_.make<DebugProcs>());
   StageResized();
   if (mode.tools != ToolSet::none) OpenWindow<WindowTools>();
 }
@@ -70,38 +68,27 @@ void GUI::Create() {
 // Creates what the upper corner of the screen shows about a side.
 void GUI::CreateSide(int team) {
   const bool isPlayer = team == 0;
-  runtime::Container* layer = isPlayer ? playerLayer : enemyLayer;
-  auto* avatar = Add(game_.make<UIAvatar>(/*x=*/0, /*y=*/0, team), layer);
-  auto* name = Add(game_.make<UIPlayerName>(/*x=*/0, /*y=*/0, team), layer);
-  UIHealthBar* healthBar = nullptr;
+  Side& side = parts_.sides[team];
+  side.avatar = Add(game_.make<UIAvatar>(/*x=*/0, /*y=*/0, team), side.layer);
+  side.name = Add(game_.make<UIPlayerName>(/*x=*/0, /*y=*/0, team), side.layer);
   if (game_.traits().has(HEALTH_BARS)) {
-    healthBar = Add(game_.make<UIHealthBar>(/*x=*/0, /*y=*/35, team), layer);
+    side.health = Add(game_.make<UIHealthBar>(/*x=*/0, /*y=*/35, team), side.layer);
   }
   if (game_.traits().has(EMOTES)) {
     // The emote bubble covers the name, because the cards below and the log beside it have to stay visible.
     const double x = isPlayer ? 3 : -3;
-    messages[team] = Add(game_.make<UIMessage>(x, /*y=*/42, team), layer);
-  }
-
-  if (isPlayer) {
-    myAvatar = avatar;
-    myName = name;
-    myHealth = healthBar;
-  } else {
-    enemyAvatar = avatar;
-    enemyName = name;
-    enemyHealth = healthBar;
+    side.message = Add(game_.make<UIMessage>(x, /*y=*/42, team), side.layer);
   }
 }
 
 // A replay has no turn clock. The date of the duel is shown in its place.
 void GUI::CreateReplayDate() {
-  replayDate_ = &componentsLayer_->make<runtime::Container>();
-  auto& background = replayDate_->make<runtime::Image>(game_.texture("turnTextPlask")).center();
+  parts_.replayDate = &parts_.componentsLayer->make<runtime::Container>();
+  auto& background = parts_.replayDate->make<runtime::Image>(game_.texture("turnTextPlask")).center();
   background.setScale(0.75);
   const auto style = runtime::TextField::Style::centered(/*size=*/25, dateWidth, dateHeight);
   const std::string& date = game_.replay.timeData;
-  auto& text = replayDate_->make<runtime::TextField>(game_.font, date, style);
+  auto& text = parts_.replayDate->make<runtime::TextField>(game_.font, date, style);
   text.setPosition({-dateWidth / 2, -dateHeight / 2});
 }
 
@@ -117,19 +104,8 @@ void GUI::Clear() {
   CloseAllWindows();
   removeChildren();
 
-  // Nothing may refer to the removed objects any more.
-  myHub = enemyHub = nullptr;
-  myHealth = enemyHealth = nullptr;
-  myAvatar = enemyAvatar = nullptr;
-  myName = enemyName = nullptr;
-  messages = {};
-  turnTime = nullptr;
-  tooltip_ = nullptr;
-  debugProcs = nullptr;
-  globalEffectHint_ = nullptr;
-  globalEffectIcon_ = nullptr;
-  replayDate_ = nullptr;
-  componentsLayer_ = windowsLayer_ = playerLayer = enemyLayer = nullptr;
+  parts_ = {};
+  windowsLayer_ = nullptr;
   isTouched = false;  // the player may still be touching a button that was removed
 }
 
@@ -139,7 +115,7 @@ void GUI::StageResized() {
   const runtime::Rectangle free = freeRectangle();
   const runtime::Rectangle wholeScreen{0, 0, double(game_.screenWidth), double(game_.screenHeight)};
   game_.scene.freeScreen = free.empty() ? wholeScreen : free;  // empty on a tiny screen
-  const bool isCreated = playerLayer != nullptr;
+  const bool isCreated = parts_.componentsLayer != nullptr;
   if (!isCreated) return;
 
   // The HUD leaves out the areas that notches cover.
@@ -148,17 +124,16 @@ void GUI::StageResized() {
   const double right = game_.screenWidth - double(rightInset);
   const double middle = (left + right) / 2;
   const double scale = game_.screenScaleFactor;
-  playerLayer->x = left;
-  playerLayer->setScale(scale);
-  enemyLayer->x = right;
-  enemyLayer->setScale(scale);
-  if (turnTime) {
-    turnTime->x = middle;
-    turnTime->setScale(scale);
+  side(0).layer->x = left;
+  side(1).layer->x = right;
+  for (const Side& side : parts_.sides) side.layer->setScale(scale);
+  if (parts_.turnTime) {
+    parts_.turnTime->x = middle;
+    parts_.turnTime->setScale(scale);
   }
-  if (replayDate_) {
-    replayDate_->setPosition({middle, dateHeight / 2 * scale});
-    replayDate_->setScale(scale);
+  if (parts_.replayDate) {
+    parts_.replayDate->setPosition({middle, dateHeight / 2 * scale});
+    parts_.replayDate->setScale(scale);
   }
 }
 
@@ -181,9 +156,9 @@ runtime::Rectangle GUI::freeRectangle() const {
 
 // Adds the component to the scene, in front of those that the layer already contains. `layer` may be null.
 void GUI::AddToLayer(UIComponent* component, runtime::Container* layer) {
-  const bool isCreated = componentsLayer_ != nullptr;
+  const bool isCreated = parts_.componentsLayer != nullptr;
   if (!component || !isCreated) return;
-  if (!layer) layer = componentsLayer_;
+  if (!layer) layer = parts_.componentsLayer;
   components_.push_back(component);
   game_.scene.Add(component, layer);
 }
@@ -214,63 +189,67 @@ void GUI::BrightenScreen() { CloseWindow<WindowDarkScreen>(); }
 
 // Called when a side has lost or gained health.
 void GUI::HealthChanged(int team, int by) {
-  UIHealthBar* bar = health(team);
+  UIHealthBar* bar = side(team).health;
   if (bar) bar->ShowChange(by);
 }
 
 // Clock and hints
 
 void GUI::StartTurnTime(Done onTimeUp) {
-  if (!turnTime) return onTimeUp.cancel();  // it will never be called
-  turnTime->Start(std::move(onTimeUp));
+  if (!parts_.turnTime) return onTimeUp.cancel();  // it will never be called
+  parts_.turnTime->Start(std::move(onTimeUp));
 }
 void GUI::StopTurnTime() {
-  if (turnTime) turnTime->Stop();
+  if (parts_.turnTime) parts_.turnTime->Stop();
 }
 
 // Describes the card, unless the tooltip already does.
 void GUI::ShowTooltip(CardObject* card) {
-  if (!tooltip_ || !card) return;
-  const bool isShown = tooltip_->target() == card;
-  if (!isShown) tooltip_->Show(*card);
+  if (!parts_.tooltip || !card) return;
+  const bool isShown = parts_.tooltip->target() == card;
+  if (!isShown) parts_.tooltip->Show(*card);
 }
 void GUI::HideTooltip() {
-  if (tooltip_) tooltip_->Hide();
+  if (parts_.tooltip) parts_.tooltip->Hide();
 }
 bool GUI::isTooltipVisible() const { return tooltipTarget() != nullptr; }
-CardObject* GUI::tooltipTarget() const { return tooltip_ ? tooltip_->target() : nullptr; }
+CardObject* GUI::tooltipTarget() const { return parts_.tooltip ? parts_.tooltip->target() : nullptr; }
 
 void GUI::AddGlobalEffectIcon(const std::string& cardID) {
   const CardInfo* card = game_.cards.find(cardID);
   if (!card) return;
-  const bool isShown = globalEffectIcon_ && &globalEffectIcon_->card == card;
+  const bool isShown = parts_.globalEffectIcon && &parts_.globalEffectIcon->card == card;
   if (isShown) return;
   RemoveGlobalEffectIcon();  // there is only room for one
-  globalEffectIcon_ = Add(game_.make<UIGlobalIcon>(*card));
+  parts_.globalEffectIcon = Add(game_.make<UIGlobalIcon>(*card));
 }
 void GUI::RemoveGlobalEffectIcon() {
-  if (!globalEffectIcon_) return;
-  UIGlobalIcon* icon = std::exchange(globalEffectIcon_, nullptr);
+  if (!parts_.globalEffectIcon) return;
+  UIGlobalIcon* icon = std::exchange(parts_.globalEffectIcon, nullptr);
   Remove(icon);
 }
 
 // Describes the effect of the icon, unless the hint already does.
 void GUI::ShowGlobalHint(UIGlobalIcon* icon) {
-  if (!globalEffectHint_ || !icon) return;
-  const bool isShown = globalEffectHint_->target() == icon;
-  if (!isShown) globalEffectHint_->Show(*icon);
+  if (!parts_.globalEffectHint || !icon) return;
+  const bool isShown = parts_.globalEffectHint->target() == icon;
+  if (!isShown) parts_.globalEffectHint->Show(*icon);
 }
 void GUI::HideGlobalEffectHint() {
-  if (globalEffectHint_) globalEffectHint_->Hide();
+  if (parts_.globalEffectHint) parts_.globalEffectHint->Hide();
 }
 bool GUI::isGlobalEffectVisible() const { return globalEffectTarget() != nullptr; }
 UIGlobalIcon* GUI::globalEffectTarget() const {
-  return globalEffectHint_ ? globalEffectHint_->target() : nullptr;
+  return parts_.globalEffectHint ? parts_.globalEffectHint->target() : nullptr;
 }
 
+// For developers
+
+bool GUI::isForDevelopers() const { return game_.application.device.debug && game_.traits().has(SIDES); }
+
+// Called last, because DebugTools adds its buttons to other parts of the interface.
 void GUI::CreateDebug() {
-  const bool isForDeveloper = game_.application.device.debug;
-  if (isForDeveloper && game_.traits().has(SIDES)) Add(game_.make<DebugTools>(), playerLayer);
+  if (isForDevelopers()) Add(game_.make<DebugTools>(), side(0).layer);
 }
 
 }  // namespace battle

@@ -40,21 +40,25 @@ class GUI : public WindowManager, public Hud {
     return component;
   }
   void Remove(UIComponent* component);
-  runtime::Container* playerLayer = nullptr;
-  runtime::Container* enemyLayer = nullptr;  // its origin is the top right corner of the screen
 
-  // The sides; null if the mode doesn't show them
-  UICardsHub* myHub = nullptr;
-  UICardsHub* enemyHub = nullptr;
-  UIHealthBar* myHealth = nullptr;
-  UIHealthBar* enemyHealth = nullptr;
-  UIAvatar* myAvatar = nullptr;
-  UIAvatar* enemyAvatar = nullptr;
-  UIPlayerName* myName = nullptr;
-  UIPlayerName* enemyName = nullptr;
-  std::array<UIMessage*, 2> messages{};  // emote bubbles
-  UICardsHub* hub(int team) const { return team == 0 ? myHub : enemyHub; }
-  UIHealthBar* health(int team) const { return team == 0 ? myHealth : enemyHealth; }
+  // What is shown of each side. Parts that the mode doesn't show are null.
+  struct Side {
+    runtime::Container* layer = nullptr;  // its origin is the side's upper corner of the screen
+    UIAvatar* avatar = nullptr;
+    UIPlayerName* name = nullptr;
+    UIHealthBar* health = nullptr;
+    UIMessage* message = nullptr;  // the emote bubble
+    UICardsHub* hub = nullptr;     // the hand
+  };
+  const Side& side(int team) const { return parts_.sides[team]; }
+  UIAvatar* myAvatar() const { return side(0).avatar; }
+  UIAvatar* enemyAvatar() const { return side(1).avatar; }
+  UIPlayerName* myName() const { return side(0).name; }
+  UIPlayerName* enemyName() const { return side(1).name; }
+  UIHealthBar* myHealth() const { return side(0).health; }
+  UIHealthBar* enemyHealth() const { return side(1).health; }
+  UICardsHub* myHub() const { return side(0).hub; }
+  UICardsHub* enemyHub() const { return side(1).hub; }
 
   TurnLog turnLog;  // what both sides did in their latest turns
 
@@ -68,7 +72,7 @@ class GUI : public WindowManager, public Hud {
   // Turn clock, tooltips, and the icon for an effect on the whole board
   void StartTurnTime(Done onTimeUp);
   void StopTurnTime();
-  UITurnTime* turnTime = nullptr;
+  UITurnTime* turnTime() const { return parts_.turnTime; }  // null if the mode has no clock
   void ShowTooltip(CardObject* card);
   void HideTooltip();
   bool isTooltipVisible() const;
@@ -80,20 +84,31 @@ class GUI : public WindowManager, public Hud {
   void HideGlobalEffectHint();
   bool isGlobalEffectVisible() const;
   UIGlobalIcon* globalEffectTarget() const;
-  void CreateDebug();                // adds buttons for developers, if the game runs in debug mode
-  DebugProcs* debugProcs = nullptr;  // null unless in debug mode
+
+  // For developers
+
+  void CreateDebug();  // adds their buttons, if the game runs in debug mode
+  DebugProcs* debugProcs() const { return parts_.debugProcs; }  // null unless in debug mode
 
  private:
   void AddToLayer(UIComponent* component, runtime::Container* layer);
   void CreateSide(int team);
   void CreateReplayDate();
+  bool isForDevelopers() const;
 
-  runtime::Container* componentsLayer_ = nullptr;
+  // All that `Create` adds. Parts that the mode doesn't show are null.
+  struct Parts {
+    runtime::Container* componentsLayer = nullptr;
+    std::array<Side, 2> sides;  // by team
+    UITurnTime* turnTime = nullptr;
+    runtime::Container* replayDate = nullptr;
+    UITooltip* tooltip = nullptr;
+    UIGlobalEffectHint* globalEffectHint = nullptr;
+    UIGlobalIcon* globalEffectIcon = nullptr;
+    DebugProcs* debugProcs = nullptr;
+  };
+  Parts parts_;
   std::vector<UIComponent*> components_;
-  UITooltip* tooltip_ = nullptr;
-  UIGlobalEffectHint* globalEffectHint_ = nullptr;
-  UIGlobalIcon* globalEffectIcon_ = nullptr;
-  runtime::Container* replayDate_ = nullptr;
 };
 
 }  // namespace battle

@@ -64,19 +64,15 @@ void Taps::LeavePressedEntity() {
   leftEntity->LetGo(/*overIt=*/false);
 }
 
-// Ends the press over the entity `hit`, or over none.
+// Ends the press over the entity `hit`, or over none. A tap plays the selected card before the pressed entity
+// reacts to its release.
 void Taps::Release(Entity* hit, runtime::Point place) {
   if (!hasPressBegunInBattle_) return;
   hasPressBegunInBattle_ = false;
-  PlayerInput& input = game_.playerInput;
-  const bool wasDrag = input.isDrag();
+  const bool wasDrag = game_.playerInput.isDrag();
   game_.gui.HideTooltip();
   game_.gui.HideGlobalEffectHint();
-
-  // A tap applies to the entity on which the press began, even if the finger is lifted beside it.
-  // `pressedEntity_` doesn't tell which one this was, because it is null if the pointer has left the battle.
-  const bool isTap = input.EndPress(place);  // false if the press was a drag, for example
-  if (isTap) StageTouched(game_.scene.lastClickedEntity);
+  PlayCardIfTapped(place);
   game_.gui.isTouched = false;      // the HUD isn't touched anymore
   if (game_.isDestroyed()) return;  // the tap has ended the battle
 
@@ -89,6 +85,12 @@ void Taps::Release(Entity* hit, runtime::Point place) {
   pressed->LetGo(/*overIt=*/isOverPressed && !wasDrag);
 }
 
+// A tap applies to the entity on which the press began, even if the finger is lifted beside it.
+void Taps::PlayCardIfTapped(runtime::Point place) {
+  const bool isTap = game_.playerInput.EndPress(place);  // false if the press was a drag, for example
+  if (isTap) StageTouched(game_.scene.lastClickedEntity);
+}
+
 void Taps::Forget(const Entity& entity) {
   if (game_.scene.lastClickedEntity == &entity) game_.scene.lastClickedEntity = nullptr;
   if (pressedEntity_ == &entity) pressedEntity_ = nullptr;
@@ -96,20 +98,23 @@ void Taps::Forget(const Entity& entity) {
 
 void Taps::StageTouched(Entity* tapped) {
   if (!game_.mode || !tapped) return;
-  const UICardsHub* hand = game_.gui.myHub;  // null in modes without hands
-  const bool isHudTouched = game_.gui.isTouched;
-  const bool isHandBlocked = hand && hand->isBlocked;
-  if (isHudTouched || isHandBlocked || !game_.mode->isPlayerTurn) return;
+  if (canPlayCardOn(*tapped)) game_.mode->UseCard(*tapped);
+}
 
+// Whether the player can play a card now, and could play it on this entity. The mode checks whether the
+// selected card suits it.
+bool Taps::canPlayCardOn(const Entity& tapped) const {
+  const UICardsHub* hand = game_.gui.myHub();  // null in modes without hands
+  const bool isHandBlocked = hand && hand->isBlocked();
+  if (game_.gui.isTouched || isHandBlocked || !game_.mode->isPlayerTurn) return false;
+
+  const auto* tappedCard = dynamic_cast<const CardObject*>(&tapped);
+  if (!tappedCard) return true;
   // A card can only be played on another one if neither is blocked.
-  const auto* tappedCard = dynamic_cast<CardObject*>(tapped);
-  if (tappedCard) {
-    if (!tappedCard->canBePlaced) return;
-    const CardObject* selected = hand ? hand->currentSelected : nullptr;
-    const bool canPlaySelected = selected && selected->canBePlaced;
-    if (hand && !canPlaySelected) return;
-  }
-  game_.mode->UseCard(*tapped);
+  if (!tappedCard->canBePlaced) return false;
+  if (!hand) return true;
+  const CardObject* selected = hand->currentSelected();
+  return selected && selected->canBePlaced;
 }
 
 }  // namespace battle

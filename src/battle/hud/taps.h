@@ -25,11 +25,15 @@ class Taps {
 
  private:
   void Press(Entity* hit);
-  void Release(Entity* hit, runtime::Point place);
   void LeavePressedEntity();
+  void Release(Entity* hit, runtime::Point place);
+  void PlayCardIfTapped(runtime::Point place);
+  bool canPlayCardOn(const Entity& tapped) const;
 
   Game& game_;
-  Entity* pressedEntity_ = nullptr;     // the entity on which the press began; null once the pointer has left
+  // The entity that is being pressed, until the pointer is released or leaves the battle. A tap then still
+  // applies to Scene::lastClickedEntity.
+  Entity* pressedEntity_ = nullptr;
   bool hasPressBegunInBattle_ = false;  // false if the pointer was already down when the battle opened
 };
 

@@ -25,9 +25,15 @@ bool canPlayNow(const CardObject& card) {
   return game.mode->isPlayerTurn && card.isPlayers();
 }
 
+// Returns whether the cell is in the list or, without a list, whether the card can be placed there.
+bool isTargetCell(CardCell* cell, const CardObject* selected, const std::vector<CardCell*>* list) {
+  if (list) return runtime::holds(*list, cell);
+  return selected && CheckCellAccessibility(*selected, /*entity=*/cell);
+}
+
 // Marks the cards on which the selected special card or weapon can be used, and unmarks all others. If
 // `selected` is null, unmarks all cards.
-void markTargets(Game& game, const CardObject* selected) {
+void markTargetCards(Game& game, const CardObject* selected) {
   const bool isPlayable = selected && canPlayNow(*selected);
   const bool isSpecial = isPlayable && selected->cardInfo->kind() == CardInfo::ID_SPECIAL;
   const bool isWeapon = isPlayable && selected->cardInfo->kind() == CardInfo::ID_WEAPON;
@@ -45,29 +51,17 @@ void markTargets(Game& game, const CardObject* selected) {
 
 void ToggleCellsGlow(Game& game, bool alloff, const std::vector<CardCell*>* listToGlow) {
   const CardObject* selected = lastClickedCard(game);
-  const bool isSelectedBlocked = selected && !selected->canBePlaced;
-  if (alloff || isSelectedBlocked) return TurnOffCellsGlow(game);
   const bool isStarted = game.mode->isStarted;
-  if (!isStarted && !selected) return;  // there is nothing to show yet
+  const bool isNothingShownYet = !isStarted && !selected;
+  if (isNothingShownYet && !alloff) return;
 
-  for (CardCell* cell : game.scene.cells) {
-    bool isTarget = false;
-    if (listToGlow) {
-      isTarget = runtime::holds(*listToGlow, cell);
-    } else if (selected) {
-      isTarget = CheckCellAccessibility(*selected, /*entity=*/cell) != nullptr;
-    }
-    cell->Glow(isStarted && isTarget);  // no cell is lit before the start
-  }
-  markTargets(game, selected);
-}
-
-// Also unmarks all cards, unless the selected card is blocked.
-void TurnOffCellsGlow(Game& game) {
-  for (CardCell* cell : game.scene.cells) cell->Glow(false);
-  const CardObject* selected = lastClickedCard(game);
   const bool isSelectedBlocked = selected && !selected->canBePlaced;
-  if (!isSelectedBlocked) markTargets(game, /*selected=*/nullptr);
+  const bool canGlow = isStarted && !alloff && !isSelectedBlocked;
+  for (CardCell* cell : game.scene.cells) cell->Glow(canGlow && isTargetCell(cell, selected, listToGlow));
+
+  // A blocked card has no targets to mark. The marks of the card that was selected before it stay until a
+  // card that isn't blocked is selected.
+  if (!isSelectedBlocked) markTargetCards(game, alloff ? nullptr : selected);
 }
 
 }  // namespace battle

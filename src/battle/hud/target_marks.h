@@ -8,9 +8,9 @@ namespace battle {
 class CardCell;
 class Game;
 
-// Lights the cells of `listToGlow`, or without a list those in which the selected card can be placed. With
-// `alloff`, turns off all lights instead.
+// Shows where the selected card can be played, and turns off all other lights and marks. With `alloff`,
+// nothing stays lit or marked. `listToGlow` lights these cells instead of those that suit the selected card.
 void ToggleCellsGlow(Game& game, bool alloff = false, const std::vector<CardCell*>* listToGlow = nullptr);
-void TurnOffCellsGlow(Game& game);
+inline void TurnOffCellsGlow(Game& game) { ToggleCellsGlow(game, /*alloff=*/true); }
 
 }  // namespace battle

@@ -26,7 +26,7 @@ void TurnLog::AddSymbol(int team, bool isSkipped) {
 void TurnLog::AddEntry(LogEntry& entry) {
   GUI& gui = game_.gui;
   const bool isPlayer = entry.team == 0;
-  runtime::Container* layer = isPlayer ? gui.playerLayer : gui.enemyLayer;
+  runtime::Container* layer = gui.side(entry.team).layer;
   if (!layer) return;  // the interface isn't shown
 
   std::vector<LogEntry*>& entries = entries_[entry.team];

@@ -1,30 +1,14 @@
 #include "battle/hud/ui_card_loged.h"
 
+#include "battle/cards/card_look.h"
 #include "battle/cards/card_object.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
 #include "battle/hud/window_card_description.h"
 #include "battle/hud/window_plask.h"
-#include "battle/user.h"
 
 namespace battle {
-
-CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, int team, bool isSkilled) {
-  auto& face = addBareFace(game, parent, info, team);
-  if (isSkilled) face.showSkilled();
-
-  Corners values = info.params;
-  const auto& upgradesOfKind = game.side(team).grinds()[info.kind()];
-  const auto upgrade = upgradesOfKind.find(info.name);  // `name` is the card's id, such as "c_red_pirate"
-  const bool isUpgraded = upgrade != upgradesOfKind.end();
-  if (isUpgraded) {
-    const Corners& increases = upgrade->second;
-    for (std::size_t corner = 0; corner < values.size(); ++corner) values[corner] += increases[corner];
-  }
-  face.showValues(values);
-  return face;
-}
 
 LogEntry::LogEntry(Game& game, int team) : UIButton(game), team(team) {
   isMorvShape = true;   // only reacts within the card's diamond
@@ -76,8 +60,7 @@ void UITurnSymbol::Pressed() {
   const std::string event = isSkipped ? "BATTLE_SKIP_" : "BATTLE_PASS_";
   const std::string textKey = event + std::to_string(team) + "_TEXT";  // such as "BATTLE_SKIP_0_TEXT"
   WindowPlask::Settings box;
-  box.noHeader = true;
-  box.titleText = game.Text(TextBank::BATTLE_RESULT_INFO);
+  box.titleType = WindowPlask::TitleType::noHeader;
   box.descriptionText = game.Text(textKey);
   box.isInfoPlask = true;  // with a single button
   game.gui.OpenWindow<WindowPlask>(std::move(box));

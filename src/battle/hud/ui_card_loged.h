@@ -2,14 +2,11 @@
 #pragma once
 
 #include "battle/board/ui_button.h"
-#include "battle/cards/card_look.h"
+#include "battle/card_info.h"
 
 namespace battle {
 
 class CardObject;
-
-// Adds the picture of a card that isn't on the board, with the upgrades of its side.
-CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, int team, bool isSkilled);
 
 class LogEntry : public UIButton {
  public:
@@ -21,7 +18,7 @@ class LogEntry : public UIButton {
   LogEntry(Game& game, int team);
 };
 
-// A played card. A tap opens a large view of it.
+// A logged card, which has been played. A tap opens a large view of it.
 class UICardLoged : public LogEntry {
  public:
   UICardLoged(Game& game, const CardObject& card);

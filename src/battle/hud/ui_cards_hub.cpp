@@ -36,6 +36,8 @@ CardObject* makeCard(Game& game, const CardInfo& info, runtime::Point at, int te
 
 UICardsHub::UICardsHub(Game& game, double x, double y, int team) : UIComponent(game, x, y), team(team) {}
 
+User& UICardsHub::owner() const { return game.side(team); }
+
 // The cards form a zigzag column. The opponent's is mirrored, because its origin is the right edge.
 runtime::Point UICardsHub::slot(int index) const {
   const bool isOuterColumn = index % 2 != 0;
@@ -49,12 +51,11 @@ runtime::Point UICardsHub::slot(int index) const {
 void UICardsHub::Added() {
   UIComponent::Added();
   setUpdatable(true);
-  owner = &game.side(team);
   cardsLayer_ = &make<runtime::Container>();
   if (team == 0) AddSelectionFrame();
   StageResized();
 
-  owner->FillHand();
+  owner().FillHand();
   CreateCardsOfOwner();
   SelectCard();  // the first one
   Block();       // until this side's turn begins, which unlocks the cards
@@ -74,8 +75,8 @@ void UICardsHub::AddSelectionFrame() {
 
 // Creates a card for each id in the owner's hand.
 void UICardsHub::CreateCardsOfOwner() {
-  for (const std::string& id : *owner->hand()) {
-    const int index = static_cast<int>(list.size());
+  for (const std::string& id : *owner().hand()) {
+    const int index = static_cast<int>(list_.size());
     const runtime::Point aboveScreen{slot(index).x, 0};  // the card moves from there to its place
     CardObject* card = makeCard(game, *game.cards.find(id), aboveScreen, team);
     PutIn(*card, index);  // adds it to `list`
@@ -87,7 +88,7 @@ void UICardsHub::PutIn(CardObject& card, int index) {
   card.parentHub = this;
   card.isSelectable = true;
   card.inHubID = index;
-  list.push_back(&card);
+  list_.push_back(&card);
   Add(&card, cardsLayer_);
   const runtime::Point place = slot(index);
   card.SetDestination(place.x, place.y, Movement::smooth);
@@ -95,9 +96,8 @@ void UICardsHub::PutIn(CardObject& card, int index) {
 
 // Called when the battle removes its interface.
 void UICardsHub::Removed() {
-  list.clear();
-  owner = nullptr;
-  currentSelected = lastAddedCard = nullptr;
+  list_.clear();
+  currentSelected_ = lastAddedCard_ = nullptr;
   cardsLayer_ = selectionFrame_ = nullptr;
   UIComponent::Removed();
 }
@@ -118,24 +118,24 @@ void UICardsHub::StageResized() {
 
 // Called in each frame. The selection frame follows its card, which may be moving.
 void UICardsHub::Update(double) {
-  if (selectionFrame_ && currentSelected) selectionFrame_->setPosition(currentSelected->position());
+  if (selectionFrame_ && currentSelected_) selectionFrame_->setPosition(currentSelected_->position());
 }
 
 // Selection
 
 void UICardsHub::SelectCard(CardObject* card) {
-  if (list.empty()) return SelectionFrameVisibility(false);
+  if (list_.empty()) return SelectionFrameVisibility(false);
   if (team != 0) return;  // the opponent's cards can be pressed, but not selected
   if (card) {
     game.sounds.PlaySound("card_select");
     SelectionFrameVisibility(true);  // the opponent's turn hides it, but the player can still select cards
   } else {
-    card = list.front();
+    card = list_.front();
   }
   const bool canBeTapped = card->isCollidable;
   if (!canBeTapped) card = FirstTappableOrLastCard();
 
-  currentSelected = card;
+  currentSelected_ = card;
   Update(/*seconds=*/0);  // moves the frame to the card
   game.scene.lastClickedEntity = card;
   ToggleCellsGlow(game);  // shows where the card can be played
@@ -144,11 +144,11 @@ void UICardsHub::SelectCard(CardObject* card) {
 
 // The hand must not be empty.
 CardObject* UICardsHub::FirstTappableOrLastCard() const {
-  for (CardObject* card : list) {
+  for (CardObject* card : list_) {
     const bool canBeTapped = card->isCollidable;
     if (canBeTapped) return card;
   }
-  return list.back();
+  return list_.back();
 }
 
 void UICardsHub::SelectionFrameVisibility(bool visible) {
@@ -162,11 +162,14 @@ CardObject* UICardsHub::AddCard(const CardInfo* cardInfo) { return AddCard(cardI
 // Adds this card to the hand, or one from the deck if `cardInfo` is null. Returns null if the deck has no
 // suitable card.
 CardObject* UICardsHub::AddCard(const CardInfo* cardInfo, const Adding& adding) {
-  const CardInfo* drawn = owner->GetCardFromDeck(cardInfo);  // this also adds its id to the hand
+  const CardInfo* drawn = owner().GetCardFromDeck(cardInfo);  // this also adds its id to the hand
   if (!drawn) return nullptr;
-  if (adding.removeCurrentSelected && currentSelected) RemoveCard(currentSelected, /*addNew=*/false);
+  if (adding.removeCurrentSelected && currentSelected_) {
+    TakeOut(*currentSelected_);
+    UpdateCardsPositions();
+  }
 
-  const int index = std::min(static_cast<int>(list.size()), lastSlot);  // surplus cards share the last slot
+  const int index = std::min(static_cast<int>(list_.size()), lastSlot);  // surplus cards share the last slot
   const runtime::Point start{slot(lastSlot).x, 0};  // moves in from the upper edge of the screen
   CardObject* card = makeCard(game, *drawn, start, team);
   card->isClone = adding.isClone;
@@ -174,32 +177,32 @@ CardObject* UICardsHub::AddCard(const CardInfo* cardInfo, const Adding& adding) 
   if (unit && adding.customParams) unit->CacheParams(*adding.customParams);  // used when the unit is added
   PutIn(*card, index);
   if (adding.instantlyPosition) card->StopMove();  // moves it to its slot at once
-  if (isBlocked) card->Block();
+  if (isBlocked_) card->Block();
   Renumber();
 
-  lastAdded = card->name;  // reported with the player's move
-  lastAddedCard = card;
+  lastAdded_ = card->name;  // reported with the player's move
+  lastAddedCard_ = card;
   return card;
 }
 
 // Takes the card out of the hand. It stays in the scene, because it may be moving to the board.
 bool UICardsHub::TakeOut(CardObject& card) {
-  const auto place = std::find(list.begin(), list.end(), &card);
-  const bool isInHand = place != list.end();
+  const auto place = std::find(list_.begin(), list_.end(), &card);
+  const bool isInHand = place != list_.end();
   if (!isInHand) return false;
 
-  const auto index = place - list.begin();  // the same in both lists
-  owner->RemoveFromHand(static_cast<int>(index));
-  list.erase(place);
+  const auto index = place - list_.begin();  // the same in both lists
+  owner().RemoveFromHand(static_cast<int>(index));
+  list_.erase(place);
   Disown(&card);  // otherwise it would leave the scene together with the hand
   card.parentHub = nullptr;
   card.inHubID = -1;
   Renumber();
-  if (list.empty()) {
-    currentSelected = nullptr;
+  if (list_.empty()) {
+    currentSelected_ = nullptr;
     SelectionFrameVisibility(false);
   } else {
-    currentSelected = list.front();
+    currentSelected_ = list_.front();
   }
   return true;
 }
@@ -208,8 +211,8 @@ void UICardsHub::RemoveCard(CardObject* card, bool addNew, const std::string& ad
   if (!card) return;
   const bool wasInHand = TakeOut(*card);
   if (!wasInHand) return;
-  lastAdded.clear();         // AddCard sets it if a card is drawn
-  if (list.empty()) return;  // an empty hand doesn't draw new cards
+  lastAdded_.clear();         // AddCard sets it if a card is drawn
+  if (list_.empty()) return;  // an empty hand doesn't draw new cards
 
   const bool drawsCard = addNew && game.traits().has(NEW_CARDS);
   if (drawsCard) {
@@ -223,7 +226,7 @@ void UICardsHub::RemoveCard(CardObject* card, bool addNew, const std::string& ad
 void UICardsHub::ReturnCardToDeck(CardObject* card, std::function<void()> returned) {
   const bool wasInHand = card && TakeOut(*card);
   if (wasInHand) {
-    owner->ReturnCardToDeck(*card->cardInfo);
+    owner().ReturnCardToDeck(*card->cardInfo);
     UpdateCardsPositions();
     game.scene.Remove(card);
   }
@@ -232,13 +235,13 @@ void UICardsHub::ReturnCardToDeck(CardObject* card, std::function<void()> return
 
 // Updates the index that each card knows, after the list has changed.
 void UICardsHub::Renumber() {
-  for (std::size_t i = 0; i < list.size(); ++i) list[i]->inHubID = static_cast<int>(i);
+  for (std::size_t i = 0; i < list_.size(); ++i) list_[i]->inHubID = static_cast<int>(i);
 }
 
 // Lets each card move to its slot.
 void UICardsHub::UpdateCardsPositions() {
-  for (std::size_t i = 0; i < list.size(); ++i) {
-    CardObject& card = *list[i];
+  for (std::size_t i = 0; i < list_.size(); ++i) {
+    CardObject& card = *list_[i];
     const int slotIndex = std::min(static_cast<int>(i), lastSlot);  // surplus cards share the last slot
     const runtime::Point place = slot(slotIndex);
     if (card.isMoving()) {
@@ -250,7 +253,7 @@ void UICardsHub::UpdateCardsPositions() {
 }
 
 void UICardsHub::PullOutCards() {
-  for (CardObject* card : list) card->removeFromParent();
+  for (CardObject* card : list_) card->removeFromParent();
 }
 
 void UICardsHub::PullInCard(CardObject* card) { cardsLayer_->addChild(*card); }
@@ -258,38 +261,41 @@ void UICardsHub::PullInCard(CardObject* card) { cardsLayer_->addChild(*card); }
 // Locking
 
 void UICardsHub::Block(bool supportsOnly) {
-  for (CardObject* card : list) {
+  for (CardObject* card : list_) {
     const bool staysUnblocked = supportsOnly && card->cardInfo->isUnit();
     if (!staysUnblocked) card->Block();
   }
   SelectionFrameVisibility(false);
-  isBlocked = true;
+  isBlocked_ = true;
 }
 
-void UICardsHub::Unlock(bool unitsOnly, int singleID) {
-  const bool isForOneCard = singleID >= 0;
-  for (CardObject* card : list) {
-    const bool isUnit = card->cardInfo->isUnit();
-    bool isMeant = true;
-    if (isForOneCard) {
-      isMeant = card->inHubID == singleID;
-    } else if (unitsOnly) {
-      isMeant = isUnit;
-    }
-    if (!isMeant) continue;
-
-    const bool isFree = unitsOnly && isUnit;  // in a phase for units, the side's health doesn't matter
-    if (isFree || CanBePaid(*card)) card->Unblock();
+void UICardsHub::Unlock(bool unitsOnly) {
+  for (CardObject* card : list_) {
+    if (unitsOnly && !card->cardInfo->isUnit()) continue;
+    const bool canPlay =
+        unitsOnly || CanBePaid(*card);  // in a phase for units, the side's health doesn't matter
+    if (canPlay) card->Unblock();
   }
+  EndBlock();
+}
+
+void UICardsHub::UnlockOne(int singleID) {
+  for (CardObject* card : list_) {
+    if (card->inHubID == singleID && CanBePaid(*card)) card->Unblock();
+  }
+  EndBlock();
+}
+
+void UICardsHub::EndBlock() {
   SelectionFrameVisibility(true);
-  isBlocked = false;
+  isBlocked_ = false;
   if (team == 0) SelectPlayableCard();
 }
 
 // In duels, an offering costs a point of health, so it can't be played with the last one.
 bool UICardsHub::CanBePaid(const CardObject& card) const {
   if (!game.isDuel()) return true;
-  const int health = owner->health().value_or(0);
+  const int health = owner().health().value_or(0);
   const int price = card.name == "sp_green_offering" ? 1 : 0;
   return health > price;
 }
@@ -297,12 +303,13 @@ bool UICardsHub::CanBePaid(const CardObject& card) const {
 // Selects a card that can be played, so that its cells light up at once. Keeps the current selection if it
 // can be played or is being pressed, or if there is no playable card.
 void UICardsHub::SelectPlayableCard() {
-  const bool staysSelected = currentSelected && (currentSelected->canBePlaced || currentSelected->isPressed);
-  if (staysSelected) return SelectCard(currentSelected);  // again, which lights its cells
-  for (CardObject* card : list) {
+  const bool staysSelected =
+      currentSelected_ && (currentSelected_->canBePlaced || currentSelected_->isPressed);
+  if (staysSelected) return SelectCard(currentSelected_);  // again, which lights its cells
+  for (CardObject* card : list_) {
     if (card->canBePlaced) return SelectCard(card);
   }
-  SelectCard(currentSelected);
+  SelectCard(currentSelected_);
 }
 
 }  // namespace battle

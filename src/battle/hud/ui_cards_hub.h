@@ -17,19 +17,22 @@ class UICardsHub : public UIComponent, public CardHand {
   UICardsHub(Game& game, double x, double y, int team);
 
   const int team;
-  User* owner = nullptr;
-  // The cards in the hand. Moves refer to their index in this list, which is their inHubID.
-  std::vector<CardObject*> list;
-  CardObject* currentSelected = nullptr;
-  bool isBlocked = false;
-  std::string lastAdded;  // id of the card that the last placement or pass drew; empty when nothing was drawn
-  CardObject* lastAddedCard = nullptr;
+  User& owner() const;
+  // Moves refer to the index of a card in this list, which is its inHubID.
+  const std::vector<CardObject*>& list() const { return list_; }
   runtime::Point slot(int index) const override;
 
-  // Selects this card, or the first one if `card` is null. If it can't be tapped, selects the first one that
-  // can.
+  // The card that is played next; after each removal the first one. The opponent's hand has none before that.
+  CardObject* currentSelected() const { return currentSelected_; }
+  // Selects this card of the player's hand, or the first one if `card` is null. If it can't be tapped,
+  // selects the first one that can.
   void SelectCard(CardObject* card = nullptr) override;
 
+  // Adding and removing cards
+
+  // The id of the card that the last placement or pass drew; empty if nothing was drawn
+  const std::string& lastAdded() const { return lastAdded_; }
+  CardObject* lastAddedCard() const { return lastAddedCard_; }
   struct Adding {
     bool removeCurrentSelected = false;
     bool instantlyPosition = false;
@@ -44,10 +47,16 @@ class UICardsHub : public UIComponent, public CardHand {
   void RemoveCard(CardObject* card, bool addNew = true, const std::string& addedCardID = "") override;
   void ReturnCardToDeck(CardObject* card, std::function<void()> returned = {});
 
+  // Locking
+
+  bool isBlocked() const { return isBlocked_; }  // true until this side's turn begins
   // Makes the cards unplayable: all, or only those that aren't units.
   void Block(bool supportsOnly = false);
-  // Makes cards playable: all, only the units, or only the one at the index `singleID` if it is 0 or more.
-  void Unlock(bool unitsOnly = false, int singleID = -1);
+  void Unlock(bool unitsOnly = false);  // makes all cards playable, or only the units
+  void UnlockOne(int singleID);         // makes the card with this index playable
+
+  // Display
+
   void UpdateCardsPositions();
   void PullOutCards();  // hides all cards, so that PullInCard can show them in a new drawing order
   void PullInCard(CardObject* card);  // shows a hidden card again, above those that are already shown
@@ -66,8 +75,14 @@ class UICardsHub : public UIComponent, public CardHand {
   void Renumber();
   CardObject* FirstTappableOrLastCard() const;
   bool CanBePaid(const CardObject& card) const;
+  void EndBlock();
   void SelectPlayableCard();
 
+  std::vector<CardObject*> list_;
+  CardObject* currentSelected_ = nullptr;
+  std::string lastAdded_;
+  CardObject* lastAddedCard_ = nullptr;
+  bool isBlocked_ = false;
   runtime::Container* cardsLayer_ = nullptr;
   runtime::Container* selectionFrame_ = nullptr;  // only in the player's hand
 };

@@ -17,9 +17,8 @@ constexpr double circleY = 27, timeWidth = 130, timeHeight = 54;
 
 }  // namespace
 
-UITurnTime::UITurnTime(Game& game, double x, double y)
-    : UIComponent(game, x, y), turnTimer(game.timers, 1000) {
-  turnTimer.tick = [this] { Tick(); };
+UITurnTime::UITurnTime(Game& game, double x, double y) : UIComponent(game, x, y), timer_(game.timers, 1000) {
+  timer_.tick = [this] { Tick(); };
   setUpdatable(true);
 }
 
@@ -44,7 +43,8 @@ void UITurnTime::AddTime() {
 
 // Called when the battle removes its interface.
 void UITurnTime::Removed() {
-  turnTimer.stop();
+  timer_.stop();
+  isPaused_ = false;
   onTimeUp_.cancel();
   bars_ = {};
   timeText_ = nullptr;
@@ -57,14 +57,15 @@ void UITurnTime::Start(Done onTimeUp) {
   if (!isAdded) return onTimeUp.cancel();  // it will never be called
   onTimeUp_.cancel();                      // the previous turn's callback is no longer called
   onTimeUp_ = std::move(onTimeUp);
+  isPaused_ = false;
 
   // Tick calculates the remaining time from these two values. The timer only calls it every second.
   countdownFrom_ = static_cast<int>(game.session.turn_timeout);  // seconds; 0 if the turn isn't limited
   countdownBegan_ = game.application.clock->milliseconds();
-  turnTimer.repeatCount = countdownFrom_;
-  turnTimer.reset();
+  timer_.repeatCount = countdownFrom_;
+  timer_.reset();
   const bool isLimited = countdownFrom_ > 0;
-  if (isLimited) turnTimer.start();
+  if (isLimited) timer_.start();
 
   ShowWhoseTurnItIs();
   timeText_->alpha = 1;
@@ -91,7 +92,8 @@ TurnBar& UITurnTime::barOfMovingSide() const {
 
 // Stops the clock without calling `onTimeUp_`. The rotating circle is shown until it starts again.
 void UITurnTime::Stop() {
-  turnTimer.stop();
+  timer_.stop();
+  isPaused_ = false;
   onTimeUp_.cancel();
   if (!timeText_) return;  // the clock isn't in the scene
   timeText_->setText("");
@@ -100,13 +102,17 @@ void UITurnTime::Stop() {
 }
 
 void UITurnTime::Pause() {
-  turnTimer.stop();
-  countdownFrom_ = secondsLeft_;  // Resume begins a new countdown from here
+  if (!timer_.running()) return;
+  timer_.stop();
+  isPaused_ = true;
 }
 
 void UITurnTime::Resume() {
-  countdownBegan_ = game.application.clock->milliseconds();  // counts on from where Pause stopped
-  turnTimer.start();
+  if (!isPaused_) return;
+  isPaused_ = false;
+  countdownFrom_ = secondsLeft_;
+  countdownBegan_ = game.application.clock->milliseconds();
+  timer_.start();
 }
 
 // Called every second, and when the clock starts. Shows the remaining time, and calls `onTimeUp_` when there
@@ -142,7 +148,7 @@ void UITurnTime::Update(double seconds) {
   if (!timeText_) return;  // the clock isn't in the scene
   if (waitingCircle_->visible) waitingCircle_->rotation += 5 * seconds;
   for (TurnBar* bar : bars_) bar->BrightenLamps(seconds);
-  if (!turnTimer.running()) return;
+  if (!timer_.running()) return;
   if (secondsLeft_ <= blinkFrom) BlinkTime(seconds);
   ShrinkBar(seconds);
 }

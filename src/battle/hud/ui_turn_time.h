@@ -16,9 +16,11 @@ class UITurnTime : public UIComponent {
 
   void Start(Done onTimeUp);  // calls `onTimeUp` when no time is left, unless the clock is stopped first
   void Stop();
+  // These two are for developers' tools. Resume begins a new countdown from the time that was left, so its
+  // bar is full again. It does nothing if the clock has been started or stopped since then.
   void Pause();
   void Resume();
-  runtime::Timer turnTimer;  // counts the elapsed seconds
+  const runtime::Timer& turnTimer() const { return timer_; }  // counts the seconds of the turn
 
   void Added() override;
   void Removed() override;
@@ -33,12 +35,14 @@ class UITurnTime : public UIComponent {
   void ShrinkBar(double seconds);
   TurnBar& barOfMovingSide() const;
 
+  runtime::Timer timer_;
   std::array<TurnBar*, 2> bars_{};  // by team
   runtime::TextField* timeText_ = nullptr;
   runtime::Image* waitingCircle_ = nullptr;  // rotates while the clock is stopped
   double countdownBegan_ = 0;                // milliseconds; the time of the last Start or Resume
   int countdownFrom_ = 0;                    // seconds left at that time; 0 if the turn isn't limited
   int secondsLeft_ = 0;
+  bool isPaused_ = false;
   bool isTimeFading_ = true;  // false while the blinking time gets brighter
   Done onTimeUp_;
 };

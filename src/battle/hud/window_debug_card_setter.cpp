@@ -76,11 +76,11 @@ WindowDebugCardSetter::WindowDebugCardSetter(Game& game, int team) : Window(game
 void WindowDebugCardSetter::Added() {
   Window::Added();
   game.gui.CloseWindowsForMessageBox(/*except=*/this);
-  if (game.gui.turnTime) game.gui.turnTime->Pause();
+  if (game.gui.turnTime()) game.gui.turnTime()->Pause();
   const std::string picture = "hud_elements_health_" + std::to_string(team_);  // in the colour of the side
-  auto& background = make<runtime::Image>(game.texture(picture));              // StageResized stretches it
-  background.smoothing = false;
-  background.alpha = 0.5;
+  background_ = &make<runtime::Image>(game.texture(picture));                  // StageResized stretches it
+  background_->smoothing = false;
+  background_->alpha = 0.5;
   tileLayer_ = Add(game.make<UIComponent>());
   AddMenu();
   ShowSection(game.cards.CARDS_UNITS);
@@ -100,29 +100,26 @@ void WindowDebugCardSetter::AddMenu() {
   addButton(160, "WEAPONS", [this, &cards] { ShowSection(cards.CARDS_WEAPONS); });
   addButton(190, "SPECIALS", [this, &cards] { ShowSection(cards.CARDS_SPECIALS); });
 
-  const auto close = [this] {
-    if (game.gui.turnTime) game.gui.turnTime->Resume();
-    game.gui.CloseWindow(this);
-  };
-  addButton(Game::screenBaseHeight - 20, "CLOSE", close);
+  addButton(Game::screenBaseHeight - 20, "CLOSE", [this] { game.gui.CloseWindow(this); });
 }
 
-// Called when the window has been closed.
+// Called when the window has been closed. The turn clock continues.
 void WindowDebugCardSetter::Removed() {
+  if (game.gui.turnTime()) game.gui.turnTime()->Resume();
   tiles_.clear();
   tileLayer_ = nullptr;
+  background_ = nullptr;
   Window::Removed();
 }
 
 // Called when the size of the screen changes. Lets the background cover the whole screen.
 void WindowDebugCardSetter::StageResized() {
   setScale(game.screenScaleFactor);
-  if (numChildren() == 0) return;  // the window isn't open yet
+  if (!background_) return;  // the window isn't open yet
   constexpr double margin = 10;
-  runtime::DisplayObject& background = childAt(0);
-  background.setPosition({-margin, -margin});
-  background.setWidth(game.screenWidth / scaleX + 2 * margin);
-  background.setHeight(game.screenHeight / scaleY + 2 * margin);
+  background_->setPosition({-margin, -margin});
+  background_->setWidth(game.screenWidth / scaleX + 2 * margin);
+  background_->setHeight(game.screenHeight / scaleY + 2 * margin);
 }
 
 // Tiles
@@ -221,8 +218,8 @@ void WindowDebugCardSetter::ChangeLevel(Tile& tile, int by) {
 void WindowDebugCardSetter::Pick(const Tile& tile) {
   const bool wasScrolling = scrolledDistance_ > tapTolerance;
   if (wasScrolling) return;
-  UICardsHub* hand = game.gui.hub(team_);
-  CardObject* selected = hand ? hand->currentSelected : nullptr;
+  UICardsHub* hand = game.gui.side(team_).hub;
+  CardObject* selected = hand ? hand->currentSelected() : nullptr;
   if (!selected) return;
 
   const int handIndex = selected->inHubID;  // read first, because replaceCard changes it
@@ -231,9 +228,13 @@ void WindowDebugCardSetter::Pick(const Tile& tile) {
   if (isInHarness) SendToPeer(tile, handIndex);
 }
 
-// In the developers' harness, the other battle has to replace the same card. The message is such as
-// "COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3". The relay removes the side, here 0.
-// ReplaceCardOfOpponent reads the rest.
+// The harness
+
+// In the developers' harness, the other battle has to replace the same card. Its relay removes the side from
+// the message, because the receiver only replaces cards of its opponent:
+//
+//   sent:     COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3  (card, side, level, whether it is skilled, index in the
+//   hand) received: COMMAND*DEBUGCARD*c_red_pirate*2*1*3
 void WindowDebugCardSetter::SendToPeer(const Tile& tile, int handIndex) const {
   const std::string side = std::to_string(team_);
   const std::string level = std::to_string(tile.level);
@@ -244,18 +245,21 @@ void WindowDebugCardSetter::SendToPeer(const Tile& tile, int handIndex) const {
   game.sendToPeer(message);
 }
 
+// Reads the received form of the message.
 void ReplaceCardOfOpponent(Game& game, const std::vector<std::string>& message) {
   enum { COMMAND, KIND, CARD, LEVEL, IS_SKILLED, HAND_INDEX };
   const CardInfo* newCard = game.cards.find(message.at(CARD));
-  if (!newCard || !game.gui.enemyHub) throw std::runtime_error("unknown card");
+  if (!newCard || !game.gui.enemyHub()) throw std::runtime_error("unknown card");
   const int level = runtime::toInteger(std::string_view(message.at(LEVEL)));
   const bool isSkilled = message.at(IS_SKILLED) != "0";
   const int handIndex = runtime::toInteger(std::string_view(message.at(HAND_INDEX)));
 
-  UICardsHub& hand = *game.gui.enemyHub;
-  CardObject* oldCard = hand.list.at(handIndex);  // throws if there is no such card
+  UICardsHub& hand = *game.gui.enemyHub();
+  CardObject* oldCard = hand.list().at(handIndex);  // throws if there is no such card
   replaceCard(hand, *oldCard, {*newCard, level, isSkilled});
 }
+
+// Scrolling
 
 // Called in each frame. Scrolls the tiles while the pointer is dragged.
 void WindowDebugCardSetter::Update(double) {

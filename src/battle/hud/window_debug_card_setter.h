@@ -37,6 +37,7 @@ class WindowDebugCardSetter : public Window {
   void ScrollBy(double movement);
 
   const int team_;
+  runtime::Image* background_ = nullptr;
   UIComponent* tileLayer_ = nullptr;
   std::vector<std::unique_ptr<Tile>> tiles_;
   double scrolledDistance_ = 0;  // since the press began
@@ -44,7 +45,8 @@ class WindowDebugCardSetter : public Window {
 };
 
 // In the developers' harness, replaces a card in the opponent's hand as the opponent's WindowDebugCardSetter
-// has done. `message` contains the fields of its message. Throws std::exception if they are invalid.
+// has done. `message` contains the fields of its message as the relay forwards it. Throws std::exception if
+// they are invalid.
 void ReplaceCardOfOpponent(Game& game, const std::vector<std::string>& message);
 
 }  // namespace battle

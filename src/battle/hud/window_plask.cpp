@@ -4,52 +4,29 @@
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
-#include "battle/mode.h"
-#include "battle/mode_traits.h"
+#include "bridge/lobby_connection.h"
 
 namespace battle {
 
 namespace {
 
-constexpr double bodyWidth = 800, bodyHeight = 250, headerY = -185, buttonY = 190;
+constexpr double bodyWidth = 800, bodyHeight = 250, headerY = -185, buttonY = 190, exitButtonY = 220;
 constexpr double plaskWidth = 680, plaskHeight = 215, plaskTextSize = 32;
 constexpr double betweenCracks = 225;      // maximum title width in the header of a defeat
 constexpr double autoclosingDelay = 5000;  // milliseconds
 constexpr int buttonsDelayOfAutoclosing = 600;
 
-enum class Header { plain, victory, defeat };
-
-// Whether the battle's result so far has the header of a defeat. This depends on the opponent.
-bool isShownAsDefeat(const std::string& result, const Game& game) {
-  using namespace bridge::result;
-  const bool isAgainstPlayer = !game.versusAI();
-  if (isAgainstPlayer) return result == DEFEAT || result == AFK;
-  const bool isAgainstBot = game.mode->opponentPosesAsPlayer();
-  if (isAgainstBot) return result == DEFEAT;
-  // The remaining battles never end in a draw. WindowTools::Surrender only sets this result while it asks the
-  // player.
-  const bool isSurrenderQuestion = result == DRAW;
-  return isSurrenderQuestion;
-}
-
-// Returns the header of a box about `titleType`, such as "defeat" or "waiting". A box that isn't about a
-// defeat shows the battle's result so far, which is a victory at first.
-Header headerOf(const Game& game, const std::string& titleType) {
-  using namespace bridge::result;
-  if (game.traits().has(REPLAYED)) return Header::plain;
-  const bool isAboutDefeat = titleType == DEFEAT || titleType == AFK;
-  if (isAboutDefeat) return Header::defeat;
-
-  const std::string& result = game.mode->battleResult;
-  const bool isVictory = result == VICTORY || result == ENEMY_AFK;
-  if (isVictory) return Header::victory;
-  if (isShownAsDefeat(result, game)) return Header::defeat;
-  return Header::plain;
-}
-
 }  // namespace
 
 WindowPlask::WindowPlask(Game& game, Settings settings) : PanelWindow(game), settings(std::move(settings)) {}
+
+// A draw, and a battle that has ended because of a retreat or a lost connection, have a plain header.
+WindowPlask::TitleType WindowPlask::titleTypeOf(const std::string& battleResult) {
+  using namespace bridge::result;
+  if (battleResult == VICTORY || battleResult == ENEMY_AFK) return TitleType::victory;
+  if (battleResult == DEFEAT || battleResult == AFK) return TitleType::defeat;
+  return TitleType::plain;
+}
 
 // Called when the box opens.
 void WindowPlask::Added() {
@@ -60,7 +37,7 @@ void WindowPlask::Added() {
   body.setWidth(bodyWidth);
   body.setHeight(bodyHeight);
   AddFrame(bodyHeight);
-  if (!settings.noHeader) AddHeader();
+  AddHeader();
   const auto style = runtime::TextField::Style::centered(plaskTextSize, plaskWidth, plaskHeight);
   runtime::TextField& text = AddText(settings.descriptionText, style, panel_);
   text.setPosition({-plaskWidth / 2, -plaskHeight / 2});
@@ -80,35 +57,42 @@ void WindowPlask::DelayButtons() {
   buttonsDelay_ = runtime::DelayedCall(game.timers, delay, showAgain);
 }
 
-// Adds the title, with pictures that show how the battle has ended.
+// Adds the title, with pictures behind it.
 void WindowPlask::AddHeader() {
-  const Header header = headerOf(game, settings.titleType);
-  switch (header) {
-    case Header::victory:
-      AddGlow();
-      AddImage("victory_header", /*x=*/-130, headerY);  // the left half
-      AddImage("victory_header", /*x=*/130, headerY).scaleX = -1;
-      break;
-    case Header::defeat:
-      AddImage("defeat_header", /*x=*/0, headerY);
-      AddImage("img_defeat_sculls", /*x=*/-265, headerY, /*scale=*/0.75);
-      AddImage("img_defeat_sculls", /*x=*/265, headerY, /*scale=*/0.75).scaleX *= -1;  // mirrored
-      break;
-    case Header::plain:
-      AddImage("msgbox_header_pad3", /*x=*/0, headerY);
-  }
   PanelWindow::TitleStyle style{.y = headerY};
-  if (header == Header::defeat) style.maximumWidth = betweenCracks;
+  switch (settings.titleType) {
+    case TitleType::noHeader:
+      return;
+    case TitleType::plain:
+      AddImage("msgbox_header_pad3", /*x=*/0, headerY);
+      break;
+    case TitleType::victory:
+      AddVictoryHeader();
+      break;
+    case TitleType::defeat:
+      AddDefeatHeader();
+      style.maximumWidth = betweenCracks;
+  }
   AddTitle(settings.titleText, style);
 }
 
-void WindowPlask::AddGlow() {
+// Adds laurels, and a golden glow behind the whole box.
+void WindowPlask::AddVictoryHeader() {
   auto& glow = AddImage("hp_glow_dec", /*x=*/0, /*y=*/0);
   glow.setWidth(bodyWidth);
   glow.setHeight(bodyHeight);
   glow.tint = 0xFFB040;
   glow.alpha = 0.55;
   glow.blendMode = runtime::BlendMode::add;
+  AddImage("victory_header", /*x=*/-130, headerY);  // the left half
+  AddImage("victory_header", /*x=*/130, headerY).scaleX = -1;
+}
+
+// Adds a cracked plate between two skulls.
+void WindowPlask::AddDefeatHeader() {
+  AddImage("defeat_header", /*x=*/0, headerY);
+  AddImage("img_defeat_sculls", /*x=*/-265, headerY, /*scale=*/0.75);
+  AddImage("img_defeat_sculls", /*x=*/265, headerY, /*scale=*/0.75).scaleX *= -1;  // mirrored
 }
 
 // Adds "yes" and "no" to a question, and a single button to any other box.
@@ -119,8 +103,7 @@ void WindowPlask::AddButtons() {
     AddAnswer(/*x=*/130, red, TextBank::NO, [this] { Close(); });
     return;
   }
-  const bool isWaitingForOpponent = settings.titleType == "waiting";
-  const double y = isWaitingForOpponent ? buttonY + 30 : buttonY;
+  const double y = settings.isExitButton ? exitButtonY : buttonY;
   const char* word = settings.isExitButton ? TextBank::EXIT_TITLE : TextBank::CLOSE;
   UIButton* button = AddCloseButton([this] { Close(); }, y, word);
   buttons_ = {button};

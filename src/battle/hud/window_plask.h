@@ -12,14 +12,17 @@ namespace battle {
 
 class WindowPlask : public PanelWindow {
  public:
+  // What is drawn behind the title. Boxes with `noHeader` don't show the title either.
+  enum class TitleType { plain, victory, defeat, noHeader };
+  static TitleType titleTypeOf(const std::string& battleResult);
+
   // The settings of a message box, which can't be changed later. Texts are shown as they are, without being
   // translated.
   struct Settings {
     std::string titleText = {}, descriptionText = {};
-    std::string titleType = {};  // the box's purpose: "waiting" or the battle's result
-    bool noHeader = false;
+    TitleType titleType = TitleType::plain;
     bool isInfoPlask = false;     // one button instead of yes and no
-    bool isExitButton = false;    // the only button is labelled "Exit" instead of "Close"
+    bool isExitButton = false;    // the only button leaves a battle whose opponent isn't ready yet
     bool useAutoclosing = false;  // closes 5 s after the panel has settled; the buttons appear after 600 ms
     int buttonsBlockDelay = 0;    // milliseconds before the buttons appear
     std::function<void()> confirmCallback = {};  // called after cancelCallback if the player confirms
@@ -36,7 +39,8 @@ class WindowPlask : public PanelWindow {
 
  private:
   void AddHeader();
-  void AddGlow();  // the glow behind the header of a victory
+  void AddVictoryHeader();
+  void AddDefeatHeader();
   void AddButtons();
   void AddAnswer(double x, runtime::Rgb color, const char* word, std::function<void()> choose);
   void DelayButtons();

@@ -8,7 +8,6 @@
 #include "battle/hud/gui.h"
 #include "battle/hud/pass_hint.h"
 #include "battle/hud/text_bank.h"
-#include "battle/hud/window_plask.h"
 #include "battle/mode.h"
 #include "battle/mode_traits.h"
 #include "battle/sound_manager.h"
@@ -30,14 +29,13 @@ void WindowTools::Added() {
   const bool isTrial = tools == ToolSet::trial;
   const bool isReplay = tools == ToolSet::replay;
   const bool isDuel = tools == ToolSet::duel;
-  const bool opponentSeemsHuman = !game.versusAI() || game.mode->opponentPosesAsPlayer();
   if (!isTrial) {
     AddTool(Tool::zoomIn, "btn_magnify_a", [this] { Zoom(/*direction=*/1); });
     AddTool(Tool::zoomOut, "btn_magnify_b", [this] { Zoom(/*direction=*/-1); });
   }
   if (!isReplay) AddTool(Tool::surrender, "btn_surrender", [this] { Surrender(); });
   AddTool(Tool::sound, "btn_sound", [this] { ToggleSound(); });
-  if (isDuel && opponentSeemsHuman) {
+  if (isDuel && opponentSeemsHuman()) {
     AddTool(Tool::emotes, "btn_emotes", [this] { game.gui.OpenWindow<WindowEmotes>(); });
   }
   if (isDuel) AddTool(Tool::pass, "btn_pass", [this] { game.mode->Pass(); });
@@ -49,11 +47,14 @@ void WindowTools::Added() {
   StageResized();
 }
 
+bool WindowTools::opponentSeemsHuman() const {
+  return !game.versusAI() || game.mode->opponentPosesAsPlayer();
+}
+
 // Adds the buttons that only replays have.
 void WindowTools::AddReplayTools() {
   const auto askToRestart = [this] {
-    const Question question{"defeat", TextBank::RESTART_TITLE, TextBank::RESTART_CONFIRM};
-    Ask(Tool::restart, question, [this] { RestartReplay(); });
+    Ask(Tool::restart, {TextBank::RESTART_TITLE, TextBank::RESTART_CONFIRM}, [this] { RestartReplay(); });
   };
   AddTool(Tool::play, "btn_play", [this] { game.mode->NextStep(); });
   AddTool(Tool::restart, "btn_restart", askToRestart);
@@ -206,12 +207,14 @@ void WindowTools::Surrender() {
   if (isReplay) return AskToExit();  // there is nothing to surrender
   if (!isUsable(Tool::surrender)) return;
 
-  // The header of message boxes depends on the battle's result, which is a victory at first. A draw gives
-  // this question another header. The end of the battle sets the result again.
-  game.mode->battleResult = bridge::result::DRAW;
+  using enum WindowPlask::TitleType;
   const bool losesLoot = game.traits().has(LOOT);
-  const char* text = losesLoot ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM;
-  Ask(Tool::surrender, {"draw", TextBank::RETREAT_TITLE, text}, [this] { Retreat(); });
+  const Question question{
+      .title = TextBank::RETREAT_TITLE,
+      .text = losesLoot ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM,
+      .titleType = opponentSeemsHuman() ? plain : defeat,  // giving up against the computer is a defeat
+  };
+  Ask(Tool::surrender, question, [this] { Retreat(); });
 }
 
 // Starts the replay from the beginning.
@@ -235,8 +238,7 @@ void WindowTools::Retreat() {
 }
 
 void WindowTools::AskToExit() {
-  const Question question{"defeat", TextBank::EXIT_TITLE, TextBank::EXIT_CONFIRM};
-  Ask(Tool::exit, question, [this] { game.mode->Exit(); });
+  Ask(Tool::exit, {TextBank::EXIT_TITLE, TextBank::EXIT_CONFIRM}, [this] { game.mode->Exit(); });
 }
 
 }  // namespace battle

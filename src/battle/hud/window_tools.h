@@ -4,6 +4,7 @@
 #include <map>
 
 #include "battle/board/ui_button.h"
+#include "battle/hud/window_plask.h"
 #include "runtime/signal.h"
 
 namespace battle {
@@ -14,9 +15,12 @@ class WindowTools : public Window {
  public:
   explicit WindowTools(Game& game);
 
-  // Blocked buttons do nothing. BlockAll and UnblockButtons don't change how the buttons look, the others do.
+  // All buttons. While they are blocked, they do nothing, but look as before. UnblockButtons also lets those
+  // work that were blocked singly, until they are blocked again.
   void BlockAll();
   void UnblockButtons();
+
+  // Single buttons. Blocked ones are dark. These do nothing if the mode doesn't have the button.
   void BlockPass();
   // Enables the Pass button and points it out. Does nothing if Mode::turnsForPass is 0.
   void UnblockPass();
@@ -42,11 +46,12 @@ class WindowTools : public Window {
   enum class Tool { zoomIn, zoomOut, surrender, sound, emotes, pass, play, restart, exit };
   void AddTool(Tool tool, const char* picture, std::function<void()> press);
   void AddReplayTools();
+  bool opponentSeemsHuman() const;
   void AddSoundOffSign();
 
-  UIButton* button(Tool tool) const;           // null if the mode doesn't have this button
-  bool isUsable(Tool tool) const;              // whether the mode has this button, and it isn't blocked
-  void SetEnabled(Tool tool, bool isEnabled);  // does nothing if the mode doesn't have this button
+  UIButton* button(Tool tool) const;  // null if the mode doesn't have this button
+  bool isUsable(Tool tool) const;     // whether the mode has this button, and it isn't blocked
+  void SetEnabled(Tool tool, bool isEnabled);
   void Block(Tool tool) { SetEnabled(tool, false); }
   void Unblock(Tool tool) { SetEnabled(tool, true); }
 
@@ -57,9 +62,9 @@ class WindowTools : public Window {
 
   // A message box with these texts from the TextBank
   struct Question {
-    const char* titleType;  // see WindowPlask::Settings
     const char* title;
     const char* text;
+    WindowPlask::TitleType titleType = WindowPlask::TitleType::plain;
   };
   void Ask(Tool tool, const Question& question, std::function<void()> confirmed);
   void AskToExit();

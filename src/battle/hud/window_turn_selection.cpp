@@ -8,7 +8,6 @@
 #include "battle/hud/gui.h"
 #include "battle/mode.h"
 #include "battle/mode_traits.h"
-#include "battle/replay_data.h"
 #include "battle/sound_manager.h"
 #include "runtime/assets.h"
 
@@ -32,7 +31,7 @@ WindowTurnSelection::WindowTurnSelection(Game& game, Done onClosed)
   setUpdatable(true);
 }
 
-// Called when the window opens. Decides who begins, and lets the coin spin.
+// Called when the window opens. Lets the coin spin.
 void WindowTurnSelection::Added() {
   Window::Added();
   AddBackground();
@@ -45,8 +44,7 @@ void WindowTurnSelection::Added() {
   // In the developers' harness, a key decides who begins. A restarted replay also has
   // `inConnectEmulationMode`, but its recording says who begins.
   const bool isInHarness = game.inConnectEmulationMode && !game.traits().has(REPLAYED);
-  if (isInHarness) state_ = State::waitingForKey;  // the key replaces the result of the toss
-  Decide(/*playerBegins=*/tossForPlayer());
+  if (isInHarness) state_ = State::waitingForKey;
   game.sounds.PlaySound("coin_start");
 }
 
@@ -63,21 +61,11 @@ void WindowTurnSelection::AddBackground() {
   shadow.setScale(5);
 }
 
-// Returns whether the player begins.
-bool WindowTurnSelection::tossForPlayer() const {
-  if (game.traits().has(REPLAYED)) return game.replay.firstTurn == 0;
-  const bool hasServer = !game.lobby.isEmulation();
-  if (hasServer) return game.session.first_turn_is_mine;  // the server has decided
-  return game.random.RandomSign() > 0;
-}
-
-void WindowTurnSelection::Decide(bool playerBegins) {
-  finalFace_ = playerBegins ? playersFace : enemysFace;
-  game.mode->isPlayerTurn = playerBegins;
-}
+// Returns the frame at which the coin stops.
+int WindowTurnSelection::finalFace() const { return game.mode->isPlayerTurn ? playersFace : enemysFace; }
 
 void WindowTurnSelection::SetTurnSide(int side) {
-  Decide(/*playerBegins=*/side == 0);
+  game.mode->isPlayerTurn = side == 0;
   if (state_ == State::waitingForKey) state_ = State::spinning;
   coin_->frameRate = stopRate;  // it has been spinning long enough
 }
@@ -106,9 +94,9 @@ void WindowTurnSelection::Spin(double seconds) {
     return;
   }
 
-  const bool hasFinalFace = coin_->numFrames() > finalFace_;  // false if the coin's pictures are missing
+  const bool hasFinalFace = coin_->numFrames() > finalFace();  // false if the coin's pictures are missing
   if (hasFinalFace && !hasPassedFinalFace(previousFace, face)) return;
-  coin_->setCurrentFrame(finalFace_);
+  coin_->setCurrentFrame(finalFace());
   coin_->stop();
   state_ = State::landed;
   game.sounds.PlaySound("gong");
@@ -120,7 +108,7 @@ bool WindowTurnSelection::hasPassedFinalFace(int previous, int current) const {
   int face = previous;
   do {
     face = (face + 1) % coin_->numFrames();  // the first face follows the last one
-    if (face == finalFace_) return true;
+    if (face == finalFace()) return true;
   } while (face != current);
   return false;
 }

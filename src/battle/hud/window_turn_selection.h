@@ -1,4 +1,4 @@
-// The coin toss that decides who begins. Duels open it when both players are ready.
+// The coin toss, which shows who begins. Duels open it when both players are ready.
 #pragma once
 
 #include "battle/board/ui_component.h"
@@ -8,9 +8,12 @@ namespace battle {
 
 class WindowTurnSelection : public Window {
  public:
-  WindowTurnSelection(Game& game, Done onClosed);  // `onClosed` is called whenever the window closes
+  // The coin lands on the side whose turn it is according to the mode. `onClosed` is called whenever the
+  // window closes.
+  WindowTurnSelection(Game& game, Done onClosed);
 
-  void SetTurnSide(int side);  // decides which side begins
+  // In the developers' harness, a key decides who begins. The coin spins until then.
+  void SetTurnSide(int side);
 
   bool staysUnderMessageBox() const override { return true; }
   bool countsAsActive() const override { return false; }
@@ -21,8 +24,7 @@ class WindowTurnSelection : public Window {
 
  private:
   void AddBackground();
-  bool tossForPlayer() const;
-  void Decide(bool playerBegins);
+  int finalFace() const;
   void Spin(double seconds);
   bool hasPassedFinalFace(int previous, int current) const;
   void Rest(double seconds);
@@ -32,7 +34,6 @@ class WindowTurnSelection : public Window {
   Done onClosed_;
   runtime::Image* darkness_ = nullptr;
   runtime::Clip* coin_ = nullptr;  // each frame shows another face of the spinning coin
-  int finalFace_ = 0;              // the frame at which the coin stops
   int previousFace_ = 0;
   enum class State { waitingForKey, spinning, landed };  // the coin also spins while it waits
   State state_ = State::spinning;

@@ -56,7 +56,7 @@ void OpenResultBox(Game& game, const std::string& type, const std::string& text,
   if (isBoardFull && result.fullFieldText) usualText = result.fullFieldText;
 
   WindowPlask::Settings box;
-  box.titleType = type;
+  box.titleType = WindowPlask::titleTypeOf(type);
   box.titleText = game.Text(result.title);
   box.descriptionText = text.empty() ? game.Text(usualText) : text;
   box.isInfoPlask = true;     // one button instead of yes and no

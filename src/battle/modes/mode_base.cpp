@@ -31,7 +31,7 @@ namespace {
 // Draws the hand's spells and specials over its units and weapons.
 void drawSpellsAboveUnits(UICardsHub& hand) {
   std::vector<CardObject*> upperCards, lowerCards;
-  for (CardObject* card : hand.list) {
+  for (CardObject* card : hand.list()) {
     const CardInfo::Kind kind = card->cardInfo->kind();
     const bool isUpper = kind == CardInfo::ID_DEBUFF || kind == CardInfo::ID_SPECIAL;
     if (isUpper) {
@@ -91,12 +91,12 @@ WindowTools* ModeBase::toolBar() const { return game.gui.GetWindow<WindowTools>(
 // Placing cards
 
 CardCell* ModeBase::CheckCellAccessibility(Entity* entity) const {
-  const UICardsHub* hand = game.gui.myHub;
-  const bool isOpponentPlaying = hand && hand->isBlocked;
-  if (isOpponentPlaying) hand = game.gui.enemyHub;
+  const UICardsHub* hand = game.gui.myHub();
+  const bool isOpponentPlaying = hand && hand->isBlocked();
+  if (isOpponentPlaying) hand = game.gui.enemyHub();
   if (!hand) return nullptr;  // this mode is played without cards
 
-  const CardObject* selected = hand->currentSelected;
+  const CardObject* selected = hand->currentSelected();
   if (!selected || !selected->canBePlaced) return nullptr;
   return battle::CheckCellAccessibility(*selected, entity);
 }
@@ -130,7 +130,7 @@ void ModeBase::AddCardToLog(CardObject& card) {
 
 // Called when the cards in the hands have changed. Sorts the order in which they are drawn.
 void ModeBase::RebuildHubs() {
-  for (UICardsHub* hand : {game.gui.myHub, game.gui.enemyHub}) {
+  for (UICardsHub* hand : {game.gui.myHub(), game.gui.enemyHub()}) {
     if (hand) drawSpellsAboveUnits(*hand);
   }
 }
@@ -140,7 +140,7 @@ void ModeBase::UpdateCells() {
 }
 
 void ModeBase::ShowStageToDevelopers(DebugProcs::Stage stage) {
-  if (game.gui.debugProcs) game.gui.debugProcs->Switch(stage);
+  if (game.gui.debugProcs()) game.gui.debugProcs()->Switch(stage);
 }
 
 // Turns
@@ -164,7 +164,7 @@ void ModeBase::NextTurn() {
 void ModeBase::ContinueBattle() {
   ++turnsTotal;
   isMoveInProgress_ = false;
-  if (isPlayerTurn && game.gui.myAvatar) game.gui.myAvatar->ActivateGlow();  // marks the player's turn
+  if (isPlayerTurn && game.gui.myAvatar()) game.gui.myAvatar()->ActivateGlow();  // marks the player's turn
 }
 
 // Called when the player passes. Only does what all modes share. They then begin the next turn.
@@ -223,7 +223,7 @@ void ModeBase::ServerNotify(const bridge::Event& event) {
   if (const auto* end = std::get_if<bridge::Endgame>(&event)) {
     Endgame(end->type);
   } else if (const auto* chat = std::get_if<bridge::Chat>(&event)) {
-    UIMessage* enemysBubble = game.gui.messages[1];
+    UIMessage* enemysBubble = game.gui.side(1).message;
     if (enemysBubble) enemysBubble->Show(chat->smileId);
   } else if (const auto* error = std::get_if<bridge::GameplayError>(&event)) {
     LogError(*error);

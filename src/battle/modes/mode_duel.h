@@ -30,6 +30,7 @@ class ModeDuel : public ModeBase {
   void DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play);
 
  private:
+  bool hasPlayerFirstTurn() const;
   void AdvancePhase(const CardInfo& playedCard);
 };
 

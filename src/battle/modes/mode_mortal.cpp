@@ -49,7 +49,7 @@ void ModeMortal::ContinueBattle() {
     cell->isCollidable = false;  // the player can't place units there
     cell->Glow(false);
   }
-  game.gui.myHub->Unlock();
+  game.gui.myHub()->Unlock();
 }
 
 // Called when the player has tapped something on the board. Plays the selected card there if that is
@@ -57,8 +57,8 @@ void ModeMortal::ContinueBattle() {
 void ModeMortal::UseCard(Entity& tapped) {
   CardCell* cell = CheckCellAccessibility(&tapped);
   if (!cell) return;
-  UICardsHub& hand = *game.gui.myHub;
-  Place(*hand.currentSelected, *cell, {.canGetCardFromDeck = false});
+  UICardsHub& hand = *game.gui.myHub();
+  Place(*hand.currentSelected(), *cell, {.canGetCardFromDeck = false});
   hand.Block();
 }
 

@@ -101,7 +101,7 @@ void ModePower::ContinueBattle() {
 
   isPlayerTurn = true;
   ModeTrial::ContinueBattle();
-  game.gui.myHub->Unlock();
+  game.gui.myHub()->Unlock();
   const CardCell* playableCell = areAllBeaten() ? nullptr : currentFight().playersCell;
   for (CardCell* cell : game.scene.cells) {
     cell->isCollidable = cell == playableCell;
@@ -127,8 +127,8 @@ void ModePower::EndTrial() {
 void ModePower::UseCard(Entity& tapped) {
   CardCell* cell = CheckCellAccessibility(&tapped);
   if (!cell) return;
-  UICardsHub& hand = *game.gui.myHub;
-  auto* unit = dynamic_cast<CardObjectUnit*>(hand.currentSelected);
+  UICardsHub& hand = *game.gui.myHub();
+  auto* unit = dynamic_cast<CardObjectUnit*>(hand.currentSelected());
   if (!unit) return;  // developers can put other cards into the hand
 
   // Each card is replaced by a random one, until the stock is empty.

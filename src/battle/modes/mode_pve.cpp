@@ -49,7 +49,8 @@ void ModePVE::Clear() {
 void ModePVE::UseCard(Entity& tapped) {
   CardCell* cell = CheckCellAccessibility(&tapped);
   if (isEnded || !cell) return;
-  CardObject& card = *game.gui.myHub->currentSelected;  // not null: CheckCellAccessibility has checked this
+  CardObject& card =
+      *game.gui.myHub()->currentSelected();  // not null: CheckCellAccessibility has checked this
   AddToDuelRecord(*card.cardInfo);
   const bridge::LobbyConnection::Move report = PlaceFromHand(card, *cell);
   ReportMove(report);
@@ -87,7 +88,7 @@ void ModePVE::Skip() {
   const bool isBattleOpen = ReportSkippedTurn();
   if (!isBattleOpen) return;
   ++skippedTurnsByPlayer_;
-  game.gui.myHub->Block();
+  game.gui.myHub()->Block();
   SwitchActiveSide();
   NextTurn();  // announces the enemy's turn, or ends the battle
 }

@@ -21,12 +21,6 @@
 
 namespace battle {
 
-namespace {
-
-constexpr const char* waitingBox = "waiting";  // WindowPlask::Settings::titleType of the box
-
-}  // namespace
-
 ModePVP::ModePVP(Game& game)
     : ModeDuel(game),
       acknowledgement_(
@@ -56,11 +50,10 @@ void ModePVP::WaitForOpponent() {
   };
 
   WindowPlask::Settings box;
-  box.titleType = waitingBox;
-  box.noHeader = true;
+  box.titleType = WindowPlask::TitleType::noHeader;
   box.descriptionText = game.Text(TextBank::OPPONENT_WAITING);
   box.isInfoPlask = true;        // one button instead of yes and no
-  box.isExitButton = true;       // which is labelled "Exit"
+  box.isExitButton = true;       // which leaves the duel
   box.buttonsBlockDelay = 4000;  // milliseconds before the button appears
   box.cancelCallback = leaveDuel;
   game.gui.OpenWindow<WindowPlask>(std::move(box));
@@ -70,7 +63,7 @@ void ModePVP::WaitForOpponent() {
 void ModePVP::OpponentIsReady() {
   opponentReady = true;
   auto* box = game.gui.GetWindow<WindowPlask>();
-  const bool isWaiting = box && box->settings.titleType == waitingBox;
+  const bool isWaiting = box && box->settings.isExitButton;  // the box of WaitForOpponent
   if (!isWaiting) return;  // this game is still loading, or the duel has begun already
   game.gui.CloseWindow(box);
   ModeDuel::Open();  // tosses a coin
@@ -95,7 +88,8 @@ void ModePVP::Clear() {
 void ModePVP::UseCard(Entity& tapped) {
   CardCell* cell = CheckCellAccessibility(&tapped);
   if (!cell) return;
-  CardObject& card = *game.gui.myHub->currentSelected;  // not null: CheckCellAccessibility has checked this
+  CardObject& card =
+      *game.gui.myHub()->currentSelected();  // not null: CheckCellAccessibility has checked this
   bridge::LobbyConnection::Move report = PlaceFromHand(card, *cell);
   report.extra = DebugRecord();
 
@@ -112,8 +106,8 @@ runtime::RecordPtr ModePVP::DebugRecord() const {
     const std::string y = std::to_string(static_cast<int>(cell->y));
     cells += id + ":" + x + "," + y + ";";
   }
-  const UITurnTime* clock = game.gui.turnTime;
-  const int elapsedSeconds = clock ? clock->turnTimer.currentCount() : 0;
+  const UITurnTime* clock = game.gui.turnTime();
+  const int elapsedSeconds = clock ? clock->turnTimer().currentCount() : 0;
   return runtime::share({{"cells", cells},
                          {"myHand", *game.user.hand()},
                          {"mySkills", game.user.skills()},
@@ -156,7 +150,7 @@ void ModePVP::Skip() {
   if (isEnded) return;
   isPassedOrSkipped_ = true;
   ModeDuel::Skip();  // doesn't begin the other side's turn yet
-  game.gui.myHub->Block();
+  game.gui.myHub()->Block();
 
   // Continues even after a failure, because the server may have received the message anyway.
   const auto onAnswer = [this, skippedTurn = turn](bool /*success*/) {
@@ -246,7 +240,7 @@ void ModePVP::UseCard(const Placement& move) {
 // here, this is reported to the server.
 void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   const int side = sideOfReceivedMove();
-  const UICardsHub& hand = *game.gui.hub(side);
+  const UICardsHub& hand = *game.gui.side(side).hub;
   const CardInfo* drawn = game.cards.find(move.fetched_card_id);  // null if the hand drew no card
   const bool canDraw = !drawn || isInDeck(*drawn, side);
 
@@ -273,7 +267,7 @@ bool ModePVP::isInDeck(const CardInfo& card, int side) const {
 // the moves of both sides. `discarded` and `drawn` are null if the hand or the deck was empty.
 void ModePVP::PlayReceivedPass(const bridge::EnemyTurn& move, CardObject* discarded, const CardInfo* drawn) {
   const int side = sideOfReceivedMove();
-  UICardsHub& hand = *game.gui.hub(side);
+  UICardsHub& hand = *game.gui.side(side).hub;
   isMoveInProgress_ = true;
   game.gui.turnLog.AddPass(side);
   game.gui.StopTurnTime();
@@ -306,7 +300,7 @@ void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
   isMoveInProgress_ = true;
   game.gui.turnLog.AddSkippedTurn(side);
   game.gui.StopTurnTime();
-  game.gui.hub(side)->Block();
+  game.gui.side(side).hub->Block();
   if (isPlayerTurn && toolBar()) {
     toolBar()->BlockPass();
     TurnOffCellsGlow(game);

@@ -95,7 +95,7 @@ void ModeReplay::NextStep() {
 // Plays a logged move. If that is impossible, the replay stops there, and the Play button stays blocked.
 void ModeReplay::Play(const ReplayData::Move& move) {
   using Event = ReplayData::Move::Event;
-  CardObject* card = cardInHand(*game.gui.hub(move.player), move.cardID, move.cardIndex);
+  CardObject* card = cardInHand(*game.gui.side(move.player).hub, move.cardID, move.cardIndex);
   const bool wasHandEmpty = move.event == Event::pass && move.cardID.empty();
   const bool needsCard = move.event != Event::skip && !wasHandEmpty;
   if (needsCard && !card) {
@@ -129,7 +129,7 @@ void ModeReplay::PlayPass(const ReplayData::Move& move, CardObject* discarded) {
   EndTurnOf(move.player);
   game.sounds.PlaySound("element_swing_2");
   const CardInfo* drawn = game.cards.find(move.fetchedCardID);  // null if the hand drew no card
-  if (discarded) DiscardCard(*game.gui.hub(move.player), *discarded, thenDraw(drawn));
+  if (discarded) DiscardCard(*game.gui.side(move.player).hub, *discarded, thenDraw(drawn));
   turnsForPass = 0;  // counts the turns since the last pass
   NextTurn();
 }
@@ -138,7 +138,7 @@ void ModeReplay::PlayPass(const ReplayData::Move& move, CardObject* discarded) {
 void ModeReplay::EndTurnOf(int team) {
   isMoveInProgress_ = true;  // until the next turn banner has disappeared
   TurnOffCellsGlow(game);
-  game.gui.myHub->Block();
+  game.gui.myHub()->Block();
   const bool wasPlayersTurn = team == 0;
   isPlayerTurn = !wasPlayersTurn;
   ++turn;
@@ -207,7 +207,6 @@ CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardC
 // Shows how the duel ended, and asks whether to close the replay.
 void ModeReplay::ShowResult() {
   WindowPlask::Settings box;
-  box.titleType = bridge::result::DRAW;  // a replay has a plain header anyway
   box.titleText = game.Text(TextBank::REPLAY_RESULT);
   box.descriptionText = resultText();
   box.confirmCallback = [this] { Exit(); };  // called if the player clicks "yes"

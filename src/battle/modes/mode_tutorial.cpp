@@ -35,7 +35,7 @@ void ModeTutorial::Start() {
   game.scene.FocusTo(0, 0);
   game.scene.canPan = false;
   game.scene.canZoom = false;
-  game.gui.myHub->Block();
+  game.gui.myHub()->Block();
   frameListener_ = game.application.stage.frame.add([this](double /*seconds*/) { Update(); });
 
   const auto onNextStep = [this](bridge::FirstDuelStep step) { NextStep(step); };
@@ -66,8 +66,8 @@ void ModeTutorial::UseCard(Entity& tapped) {
   const bool canBeArmed = unit && unit->isPlayers() && unit->equipment.weaponPower() == 0;
   if (canBeArmed) cell = unit->parentCell;  // for the weapon
 
-  UICardsHub& hand = *game.gui.myHub;
-  CardObject* card = hand.currentSelected;
+  UICardsHub& hand = *game.gui.myHub();
+  CardObject* card = hand.currentSelected();
   if (!card || !Fits(*card, cell)) return;  // nothing fits if `cell` is null
   Place(*card, *cell, {.canGetCardFromDeck = false});
   hand.Block();
@@ -86,9 +86,9 @@ void ModeTutorial::NextTurn() {
 void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
   tutorialStep_ = step;
   isActionReported_ = false;
-  UICardsHub& hand = *game.gui.myHub;
+  UICardsHub& hand = *game.gui.myHub();
   const bool mayReadFirstCard = step < placeImp;  // the player is asked to read it before
-  for (CardObject* card : hand.list) {
+  for (CardObject* card : hand.list()) {
     const bool isFirst = card->inHubID == 0;
     card->canShowDescription = isFirst && mayReadFirstCard;
   }
@@ -98,12 +98,12 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
       return CompleteEndgame();
     case sides:
       hand.Block();
-      game.gui.enemyHub->Block();
+      game.gui.enemyHub()->Block();
       for (CardCell* cell : game.scene.cells) cell->isCollidable = false;
       break;
     case turns:
       hand.Block();
-      arrow_.PointAt(*hand.list.at(0));
+      arrow_.PointAt(*hand.list().at(0));
       break;
     case readCard:
       SelectOnly("c_yellow_imp");
@@ -169,23 +169,23 @@ CardCell& ModeTutorial::unitCell(int index) const { return *game.scene.unitCells
 void ModeTutorial::MakeTappable(CardCell& cell) { cell.isCollidable = true; }
 
 void ModeTutorial::SelectOnly(const std::string& cardID) {
-  UICardsHub& hand = *game.gui.myHub;
+  UICardsHub& hand = *game.gui.myHub();
   CardObject& card = cardNamed(hand, cardID);
   hand.Block();
-  hand.Unlock(/*unitsOnly=*/false, card.inHubID);
+  hand.UnlockOne(card.inHubID);
   hand.SelectCard(&card);
 }
 
 // Plays a card of the enemy's hand. Returns null if it isn't a unit.
 CardObjectUnit* ModeTutorial::EnemyPlays(const std::string& cardID, CardCell& cell) {
-  CardObject& card = cardNamed(*game.gui.enemyHub, cardID);
+  CardObject& card = cardNamed(*game.gui.enemyHub(), cardID);
   card.Unblock();
   Place(card, cell, {.canGetCardFromDeck = false});
   return dynamic_cast<CardObjectUnit*>(&card);
 }
 
 CardObject& ModeTutorial::cardNamed(const UICardsHub& hand, const std::string& id) {
-  for (CardObject* card : hand.list) {
+  for (CardObject* card : hand.list()) {
     if (card->cardInfo->name == id) return *card;
   }
   throw std::runtime_error("the tutorial lacks " + id);

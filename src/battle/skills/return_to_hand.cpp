@@ -13,13 +13,13 @@ namespace {
 // Returns the position to which a card flies when it returns to this side's hand: the slot of the newest
 // card, which makes room for it.
 runtime::Point placeOfReturn(Game& game, int team) {
-  const UICardsHub* hand = game.gui.hub(team);
+  const UICardsHub* hand = game.gui.side(team).hub;
   if (!hand) {  // in modes without hands, cards fly to the upper corner of their side
     const double x = team == 0 ? 0 : game.screenWidth;
     return {x, 0};
   }
 
-  const CardObject* newest = hand->lastAddedCard;
+  const CardObject* newest = hand->lastAddedCard();
   const bool isNewestInHand = newest && newest->parentHub == hand;  // it may have been played
   const int lastSlot = Game::MAX_CARDS_IN_HAND - 1;
   const int slot = isNewestInHand ? newest->inHubID : lastSlot;
@@ -43,8 +43,8 @@ void FlyToHand(CardObject& card, int team, Done arrived) {
 }
 
 void MakeRoomInHand(Game& game, int team) {
-  UICardsHub* hand = game.gui.hub(team);
-  if (hand) hand->ReturnCardToDeck(hand->lastAddedCard);
+  UICardsHub* hand = game.gui.side(team).hub;
+  if (hand) hand->ReturnCardToDeck(hand->lastAddedCard());
 }
 
 // Adds a card of the same kind to the hand. It has no skill, even if its side has activated one for it.
@@ -70,7 +70,7 @@ static void giveSkill(CardObject& card) {
 }
 
 void PutIntoHand(CardObject& card, int team, const Remake& remake) {
-  UICardsHub* hand = card.game.gui.hub(team);
+  UICardsHub* hand = card.game.gui.side(team).hub;
   if (hand) {
     CardObject& newCard = addWithoutSkill(*hand, card);
     if (remake.corners) keepCorners(newCard, *remake.corners, /*upgrades=*/card.grinds);

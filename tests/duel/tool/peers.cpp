@@ -327,7 +327,7 @@ class RandomDuel {
   static bool canMove(Peers& peers, int side) {
     if (peers.isOver() || !peers.player(side).isSettled()) return false;
     const Game& game = peers.game(side);
-    return game.mode->isPlayerTurn && !game.mode->isEnded && !game.gui.myHub->isBlocked;
+    return game.mode->isPlayerTurn && !game.mode->isEnded && !game.gui.myHub()->isBlocked();
   }
 
   // Returns the record of the duel, as the server stores it. `session` is the first player's.

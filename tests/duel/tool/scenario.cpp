@@ -110,9 +110,9 @@ Record stateOfSpell(const CardObject& spell, int cellID, int side) {
 // Returns the ids of the cards in a side's hand.
 Record handOf(const Game& game, int side) {
   Record cards = Record::array();
-  const UICardsHub* hand = game.gui.hub(side);  // null in modes without hands
+  const UICardsHub* hand = game.gui.side(side).hub;  // null in modes without hands
   if (!hand) return cards;
-  for (const CardObject* card : hand->list) cards.push_back(card->cardInfo->name);
+  for (const CardObject* card : hand->list()) cards.push_back(card->cardInfo->name);
   return cards;
 }
 
@@ -241,7 +241,7 @@ bool Player::asksForCard(const ModeTutorial& tutorial) const {
   constexpr std::array stepsWithCard{placeImp, castSpark, placeSecondImp, armImp};
   const bool isStepWithCard =
       std::ranges::find(stepsWithCard, tutorial.tutorialStep()) != stepsWithCard.end();
-  return isStepWithCard && !game_.gui.myHub->isBlocked;
+  return isStepWithCard && !game_.gui.myHub()->isBlocked();
 }
 
 // In the tutorial, the fake lobby steps through the tips. If a tip asks the player to read a card, this
@@ -250,7 +250,7 @@ void Player::playTips() {
   const auto* tutorial = dynamic_cast<const ModeTutorial*>(game_.mode.get());
   const bool mustReadCard = tutorial && tutorial->tutorialStep() == bridge::FirstDuelStep::readCard;
   if (!mustReadCard || game_.gui.HasAnyActiveWindow()) return;
-  CardObject* card = game_.gui.myHub->list.at(0);
+  CardObject* card = game_.gui.myHub()->list().at(0);
   card->isPressed = true;
   game_.scene.lastClickedEntity = card;  // a long press ends if this is another object
 }
@@ -365,7 +365,7 @@ bool Player::giveTurnTo(int side) {
   const int mover = mode.isPlayerTurn ? playerSide : opponentSide;
   if (mover == side) return false;
 
-  game_.gui.hub(mover)->Block();
+  game_.gui.side(mover).hub->Block();
   mode.isPlayerTurn = side == playerSide;
   mode.extraPhases = 0;
   mode.phase = 1;
@@ -376,13 +376,13 @@ bool Player::giveTurnTo(int side) {
 }
 
 CardObject& Player::cardInHand(int side, const CardInfo& info) {
-  UICardsHub& hand = *game_.gui.hub(side);
-  for (CardObject* card : hand.list) {
+  UICardsHub& hand = *game_.gui.side(side).hub;
+  for (CardObject* card : hand.list()) {
     if (card->cardInfo == &info) return *card;
   }
 
-  const bool isHandFull = hand.list.size() == Game::MAX_CARDS_IN_HAND;
-  if (isHandFull) hand.ReturnCardToDeck(hand.list.back());
+  const bool isHandFull = hand.list().size() == Game::MAX_CARDS_IN_HAND;
+  if (isHandFull) hand.ReturnCardToDeck(hand.list().back());
   CardObject& card = *hand.AddCard(&info);
   // The other cards of the hand have been blocked when this phase began.
   const bool isExtraPhase = game_.mode->phase > 2;
@@ -392,14 +392,14 @@ CardObject& Player::cardInHand(int side, const CardInfo& info) {
 }
 
 std::string Player::place(int side, const std::string& cardID, int cellID) {
-  if (!game_.gui.hub(side)) return "the side has no hand";
+  if (!game_.gui.side(side).hub) return "the side has no hand";
   CardCell& cell = cellNumber(game_, cellID);
   CardObject& card = cardInHand(side, cardNamed(game_, cardID));
   if (!card.canBePlaced) return "only units may be played now";
 
   std::string refusal;
   if (side == playerSide) {
-    game_.gui.myHub->SelectCard(&card);
+    game_.gui.myHub()->SelectCard(&card);
     refusal = tap(tappedEntityIn(cell));
   } else {
     refusal = moveEnemy(card, cell);
@@ -462,11 +462,11 @@ std::string Player::drawFor(int side, const std::string& playedID) const {
 }
 
 std::string Player::pass(int side) {
-  UICardsHub& hand = *game_.gui.hub(side);
+  UICardsHub& hand = *game_.gui.side(side).hub;
   if (side == playerSide) {
     const auto* tools = game_.gui.GetWindow<WindowTools>();
     if (!tools || !tools->canPass()) return "the player may not pass now";
-    if (!hand.list.empty()) hand.SelectCard(hand.list.front());
+    if (!hand.list().empty()) hand.SelectCard(hand.list().front());
     game_.mode->Pass();
     return "";
   }
@@ -474,8 +474,8 @@ std::string Player::pass(int side) {
   if (game_.current != bridge::mode::PVP) return "the computer never passes";
   bridge::EnemyTurn move;  // a pass, because it has no `card_id`
   move.turnIndex = game_.mode->turn + 1;
-  if (!hand.list.empty()) {
-    move.passCardId = hand.list.front()->cardInfo->name;
+  if (!hand.list().empty()) {
+    move.passCardId = hand.list().front()->cardInfo->name;
     move.fetched_card_id = drawFor(opponentSide, move.passCardId);
   }
   arena_.lobby().push(move);
@@ -488,7 +488,7 @@ bool Player::placeAny(std::mt19937_64& random) {
     Entity* target;
   };
   std::vector<PossibleMove> moves;
-  for (CardObject* card : game_.gui.myHub->list) {
+  for (CardObject* card : game_.gui.myHub()->list()) {
     if (!card->canBePlaced) continue;
     for (CardCell* cell : game_.scene.cells) {
       Entity* target = tappedEntityIn(*cell);
@@ -499,7 +499,7 @@ bool Player::placeAny(std::mt19937_64& random) {
 
   std::uniform_int_distribution<std::size_t> anyIndex(0, moves.size() - 1);
   const PossibleMove& move = moves[anyIndex(random)];
-  game_.gui.myHub->SelectCard(move.card);
+  game_.gui.myHub()->SelectCard(move.card);
   tap(move.target);
   return true;
 }

@@ -53,7 +53,6 @@ void DungeonKey::Check() {
 }
 
 void DungeonKey::ShowHints(const std::vector<std::string>& hints) {
-  room_.mode.battleResult.clear();  // otherwise the box would have the laurels of a victory
   WindowPlask::Settings box;
   box.titleText = room_.game.Text(TextBank::DUNGEON_KEY_TITLE);
   box.descriptionText = runtime::join(hints, " ");

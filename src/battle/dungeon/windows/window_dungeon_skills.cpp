@@ -123,7 +123,6 @@ void WindowDungeonSkills::UpdateSlot(int index) {
 // Called when the player holds a skill. Explains it in a box.
 void WindowDungeonSkills::SkillDescription(int slot) {
   const SkillText text = skillText(game, heroClass_, slot);
-  mode_.battleResult.clear();  // otherwise the box would have the laurels of a victory
   WindowPlask::Settings box;
   box.titleText = text.name;
   box.descriptionText = text.description;
