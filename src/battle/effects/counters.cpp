@@ -11,7 +11,7 @@ namespace battle {
 
 namespace {
 
-// The base of effects that show a number on a unit.
+// The base of effects that show a number on a unit and follow it.
 class Counter : public HeldEffect {
  public:
   using HeldEffect::HeldEffect;
@@ -159,7 +159,7 @@ class Targeting : public RitualSign {
   double distance_ = 0;  // distance of the arrows from the target's centre
 };
 
-// Ice that gets thinner whenever its count decreases.
+// The ice of a freeze that ends by itself, with an icon that gets fainter whenever the count decreases.
 class ThawingIce : public Counter {
  public:
   using Counter::Counter;

@@ -293,7 +293,6 @@ constexpr EmitterPreset presets[] = {
 
 }  // namespace
 
-// Returns the preset with this name. There must be one.
 const EmitterPreset& emitterPreset(std::string_view name) {
   const auto* found = std::ranges::find(presets, name, &EmitterPreset::name);
   ASSERT(found != std::end(presets), "no emitter has that name");

@@ -44,15 +44,13 @@ class View {
   }
 
   // In this box around their emitter, which is at (0, 0), even invisible particles stay alive. It is as large
-  // as the view, and shifted by the board's position on the screen.
+  // as the view, and roughly follows the board's position on the screen.
   static runtime::Rectangle areaNearEmitter(const Game& game) {
     const Scene& scene = game.scene;
     const double screenWidth = game.screenWidth;
     const double screenHeight = game.screenHeight;
     const double halfWidth = std::trunc(screenWidth / 2 / scene.zoom);
     const double halfHeight = std::trunc(screenHeight / 2 / scene.zoom);
-    // The shift is only exact at zoom 1, because it is multiplied by the zoom instead of divided. But this
-    // only affects invisible particles.
     const double shiftX = std::trunc((scene.worldX() - screenWidth / 2) * scene.zoom);
     const double shiftY = std::trunc((scene.worldY() - screenHeight / 2) * scene.zoom);
 

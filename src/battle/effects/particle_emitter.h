@@ -22,7 +22,7 @@ struct StartDistance {
 };
 
 // Describes the particles of an emitter. Each particle gets its own random values from the ranges. Times are
-// in frames of 1/60 s. Directions are in degrees: 0 is right, 90 is down.
+// in frames of 1/60 s, and distances in pixels. Directions are in degrees: 0 is right, 90 is down.
 struct EmitterPreset {
   std::string_view name;
 
@@ -35,9 +35,9 @@ struct EmitterPreset {
   double opacity = 1;  // opacity of the whole emitter
   Range alpha{1, 1};
   Range scale{1, 1};
-  bool randomScale = true;  // mirrors some of the particles, chosen at random
-  Range initialRotation{};  // degrees
-  bool rotateToDirection = false;
+  bool randomScale = true;         // mirrors some of the particles, chosen at random
+  Range initialRotation{};         // degrees
+  bool rotateToDirection = false;  // the picture points in the direction of flight
 
   // Number and lifetime
   int count = 10;
@@ -59,19 +59,18 @@ struct EmitterPreset {
   Range direction{};
   // `magnet` makes particles fly towards the emitter, `spray` away from it.
   bool magnet = false, spray = false;
-  Range speed{}, speedFade{};
-  int directionSign = 1;  // -1 if the particles fly backwards
+  Range speed{}, speedFade{};  // pixels per frame, and by how much this number decreases per frame
+  int directionSign = 1;       // -1 if the particles fly backwards
   // Degrees by which the direction changes per frame, and by how much this number decreases per frame
   Range turbulence{}, turbulenceFade{};
   Range directionLimit{};  // largest change of direction by turbulence, in degrees
   Range gravityPower{}, gravityDirection{};
-  Range rotation{};  // radians per frame, truncated to an integer
-  Range scaleFade{};
+  Range rotation{};   // radians per frame, truncated to an integer
+  Range scaleFade{};  // by how much the scale decreases per frame
 };
 
-// The presets were designed for 60 frames per second, and for a simulation whose steps aren't quite exact:
-// some values are whole numbers, and some change per update instead of per frame. This is part of the
-// particles' look, so a more exact step would need new presets.
+// The particles' steps are only an approximation: some values are whole numbers, and some change per update
+// instead of per frame. The presets rely on that, so it is part of the particles' look.
 class ParticleEmitter : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -125,6 +124,6 @@ class ParticleEmitter : public EffectBase {
   Point previousPosition_;  // the emitter's position at the last update
 };
 
-const EmitterPreset& emitterPreset(std::string_view name);
+const EmitterPreset& emitterPreset(std::string_view name);  // there must be one with this name
 
 }  // namespace battle

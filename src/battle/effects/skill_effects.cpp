@@ -18,7 +18,7 @@ class GatheringSparks : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  // Called in each frame. The effect lasts for 30 frames, however long they are.
+  // Called in each frame. The effect lasts for 30 frames, also while the game is slowed down.
   void Update(double) override {
     if (updatesLeft_ == 0) return Recycle();  // ends the effect, and calls `callback`
     Dim();
@@ -83,7 +83,8 @@ class AntimagicSign : public GrowingSign {
   }
 };
 
-// Arrows that stream towards an attacker until the effect is ended.
+// Arrows that stream towards an attacker until the effect is ended. They don't follow the game's speed
+// either.
 class StreamingArrows : public EffectBase {
  public:
   using EffectBase::EffectBase;
