@@ -2,11 +2,11 @@
 // Opened by `Navigator::showClanHall`.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 
-#include "lobby/purchases.h"
-#include "runtime/record.h"
+#include "lobby/requests.h"
 
 namespace lobby {
 
@@ -30,17 +30,23 @@ class ClanHall {
   void showWars(const Clan& clan);
   void updateScreen();  // once a frame
 
-  // Buildings
+  // Buildings, by their id, such as "bld_clanobelisk"
   InventoryBuilding* findBuilding(const std::string& sku) const;
   void refreshTreasuryBalance();
-  void offerToBuild(const std::string& sku);
-  void showMissingClanBuilding(const std::string& sku, Callback on_close);
-  void purchase(const std::string& sku, std::uint32_t price, const Callback& on_close);
-  void onPurchaseAnswer(const std::string& sku, const runtime::Record& answer, const Callback& on_close);
+  void showMissingClanBuilding(const std::string& sku);
   void showClanBuilding(const InventoryBuilding& building, const Callback& on_enter);
+
+  // Building and upgrading
+  void closeAndBuyAsVip(gui::Symbol& dialog, const Callback& buy);
+  void purchase(const std::string& sku, std::uint32_t price);
   void upgrade(const std::string& sku, std::uint32_t price);
-  void onUpgradeAnswer(const std::string& sku, const runtime::Record& answer);
-  void showClanPurchaseConfirmation(std::uint32_t price, const Purchases::Callback& callback);
+  using PaymentCallback = std::function<void(std::uint32_t coins_left)>;
+  void payFromTreasury(const std::string& command, const std::string& sku, std::uint32_t price,
+                       const core::Text& failure, const PaymentCallback& on_success);
+  void showClanPurchaseConfirmation(std::uint32_t price,
+                                    const std::function<void(const Requests::Price& agreed)>& on_confirmed);
+  void onPurchased(const std::string& sku, std::uint32_t coins_left);
+  void onUpgraded(const std::string& sku, std::uint32_t coins_left);
 
   Client& client_;
 };

@@ -36,8 +36,8 @@ Clan* readClan(Client& client, const Record& answer) {
   return clan;
 }
 
-void fetchFullClan(Client& client, const std::string& tag, std::function<void(Clan&)> on_fetched,
-                   std::function<void()> on_failed) {
+void fetchClan(Client& client, const std::string& tag, std::function<void(Clan&)> on_fetched,
+               std::function<void()> on_failed) {
   const auto on_answer = [&client, on_fetched, on_failed](const RecordPtr& answer) {
     Clan* clan = nullptr;
     if (answer && answer->contains("clan")) {
@@ -51,18 +51,23 @@ void fetchFullClan(Client& client, const std::string& tag, std::function<void(Cl
   client.requests.modalCommand("clan", "fetch", {{"tag", tag}, {"full", true}}, on_answer);
 }
 
-void getFullClan(Client& client, const std::string& tag, std::function<void(Clan&)> on_fetched,
-                 std::function<void()> on_failed) {
+void fetchClanUnlessCached(Client& client, const std::string& tag, std::function<void(Clan&)> on_fetched,
+                           std::function<void()> on_failed) {
   Clan* cached_clan = client.session->cachedClan(tag);
   const bool has_members = cached_clan && cached_clan->hasFullData();
   if (has_members) return on_fetched(*cached_clan);
-  fetchFullClan(client, tag, on_fetched, on_failed);
+  fetchClan(client, tag, on_fetched, on_failed);
 }
 
-// Returns null if the record is broken.
+// Returns null if the answer contains no war, or a broken record.
 static std::shared_ptr<ClanWar> readClanWar(Client& client, const Record& answer) {
+  const Record& error = member(answer, "error");
+  if (!error.is_null()) {
+    client.application.log.write("unknown clan war: " + toText(error));
+    return nullptr;
+  }
   std::shared_ptr<ClanWar> clanwar;
-  client.application.errors.guard([&] {  // logs exceptions
+  client.application.errors.guard([&] {  // logs exceptions; `clanwar` then stays null
     const std::string json = toText(member(answer, "clanwar"));
     clanwar = std::make_shared<ClanWar>(runtime::parse(json));
   });
@@ -73,19 +78,17 @@ void modalFetchFullClanWar(Client& client, const std::string& war_id,
                            std::function<void(std::shared_ptr<ClanWar>)> on_fetched,
                            std::function<void()> on_failed) {
   const auto on_answer = [&client, on_fetched, on_failed](const RecordPtr& answer) {
-    std::string error;
-    if (answer) error = toText(member(*answer, "error"));  // empty if the server has found the war
-    if (!error.empty()) client.application.log.write("unknown clan war: " + error);
-
-    std::shared_ptr<ClanWar> clanwar;
-    if (answer && error.empty()) clanwar = readClanWar(client, *answer);
+    const std::shared_ptr<ClanWar> clanwar = answer ? readClanWar(client, *answer) : nullptr;
     if (clanwar) return on_fetched(clanwar);
 
     on_failed();
-    const bool is_deleted = error == "no_war";
-    if (!is_deleted) return showClanWarLoadingError(client);
-    showClanError(client, client.language.tr("Повтор этой войны уже не хранится.",
-                                             "The replay of this war is no longer kept."));
+    const bool is_deleted = answer && toText(member(*answer, "error")) == "no_war";
+    if (is_deleted) {
+      showClanError(client, client.language.tr("Повтор этой войны уже не хранится.",
+                                               "The replay of this war is no longer kept."));
+    } else {
+      showClanWarLoadingError(client);
+    }
   };
   client.requests.modalCommand("clanwar", "fetch", {{"id", war_id}, {"full", true}}, on_answer);
 }

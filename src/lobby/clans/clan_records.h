@@ -20,11 +20,11 @@ class Client;
 Clan* readClan(Client& client, const runtime::Record& answer);
 
 // Fetches the clan with its members and calls `on_fetched`, or `on_failed` if that fails.
-void fetchFullClan(
+void fetchClan(
     Client& client, const std::string& tag, std::function<void(Clan& clan)> on_fetched,
     std::function<void()> on_failed = [] {});
-// Like fetchFullClan, but sends no request if the members are already cached.
-void getFullClan(
+// For views that may be a little outdated: calls `on_fetched` at once if the members are cached.
+void fetchClanUnlessCached(
     Client& client, const std::string& tag, std::function<void(Clan& clan)> on_fetched,
     std::function<void()> on_failed = [] {});
 

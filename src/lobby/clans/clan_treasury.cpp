@@ -22,7 +22,7 @@ void ClanTreasury::showClanTreasury(const Done& on_close) {
   const std::optional<std::string> tag = client_.session->user.clanTag;
   if (!tag) return on_close();  // the player has no clan
   const auto on_fetched = [this, on_close](const Clan&) { openScreen(on_close); };
-  getFullClan(client_, *tag, on_fetched, /*on_failed=*/on_close);
+  fetchClanUnlessCached(client_, *tag, on_fetched, /*on_failed=*/on_close);
 }
 
 // Opens the screen on which players donate coins to their clan, and collect honor points.

@@ -207,7 +207,7 @@ void ClanMembership::showMemberHasLeft(const Done& on_close) {
   };
   const std::string tag = client_.session->user.clanTag.value_or("");
   const auto on_fetched = [show_notice](const Clan&) { show_notice(); };
-  fetchFullClan(client_, tag, on_fetched, /*on_failed=*/show_notice);
+  fetchClan(client_, tag, on_fetched, /*on_failed=*/show_notice);
 }
 
 }  // namespace lobby
