@@ -29,32 +29,33 @@ Screen_WorldMap_ClanWar& ClanWarVisit::screen() const {
 
 // Entering
 
-// Opens a war's map: fetches the war, then the players' pictures.
 void ClanWarVisit::showClanWar(const std::string& war_id) {
-  if (!isReopeningForNextTurn()) {  // otherwise, this visit has been tracked already
-    client_.track.CustomEvent(Metric::VISIT_CLANWAR);
-    client_.track.GameplayModeChosen("clanwar");
-  }
+  client_.track.CustomEvent(Metric::VISIT_CLANWAR);
+  client_.track.GameplayModeChosen("clanwar");
+  watched_turns_ = 0;
+  load(war_id);
+}
+
+// Opens a war's map: fetches the war, then the players' pictures.
+void ClanWarVisit::load(const std::string& war_id) {
   showMapLoading(client_);
-  const auto on_fetched = [this](const std::shared_ptr<ClanWar>& clanwar) { load_avatars(clanwar); };
+  const auto on_fetched = [this](const std::shared_ptr<ClanWar>& clanwar) { loadPictures(clanwar); };
   modalFetchFullClanWar(client_, war_id, on_fetched, /*on_failed=*/[this] { loadingFailed(); });
 }
 
 // Called if the war or its map couldn't be loaded. Returns to the screen below.
 void ClanWarVisit::loadingFailed() {
-  if (isReopeningForNextTurn()) endMusic();  // still plays from the previous turn
-  turns_watched_before_reopening_.reset();
+  endVisit();  // does nothing if this was the first map of the visit
   closeMapLoading(client_);
 }
 
 // Loads the players' pictures; after that, the map opens. Missing pictures are replaced by the default one.
-void ClanWarVisit::load_avatars(const std::shared_ptr<ClanWar>& clanwar) {
+void ClanWarVisit::loadPictures(const std::shared_ptr<ClanWar>& clanwar) {
   const std::size_t count = clanwar->players.size();
   Loading loading;
   loading.clanwar = clanwar;
   loading.block = client_.application.stage.blockInput();
   loading.pictures.resize(count);
-  loading.missing = count + 1;  // one more, for the call at the end
   loading_ = std::move(loading);
 
   constexpr double size = 240;
@@ -63,16 +64,21 @@ void ClanWarVisit::load_avatars(const std::shared_ptr<ClanWar>& clanwar) {
     const std::string url = platform::StaticConfig::GetAvatarUrl(player.qvuid, player.avatar);
     const auto on_load = [this, i](const runtime::PicturePtr& picture) {
       if (picture) loading_.pictures[i] = std::make_shared<runtime::Texture>(picture);
-      avatarArrived();
+      ++loading_.finished_loaders;
+      openMapOnceLoaded();
     };
+    // Calls `on_load` at once if the picture is cached.
     loading_.loaders.push_back(createSquareAvatarWidget(client_.gui, url, size, size, on_load));
   }
-  avatarArrived();  // opens the map if there are no pictures to wait for
+  openMapOnceLoaded();  // for the case that all pictures were cached
 }
 
-void ClanWarVisit::avatarArrived() {
-  --loading_.missing;
-  if (loading_.missing > 0) return;
+// Does nothing while pictures are missing.
+void ClanWarVisit::openMapOnceLoaded() {
+  const std::size_t count = loading_.pictures.size();
+  const bool are_all_requested = loading_.loaders.size() == count;
+  const bool is_complete = are_all_requested && loading_.finished_loaders == count;
+  if (!is_complete) return;
 
   const auto loaded = std::make_shared<Loading>(std::move(loading_));
   client_.application.destroyLater(loaded);  // the last picture's loader is calling this function
@@ -94,13 +100,7 @@ std::shared_ptr<ClanWarVisit::OpenMap> ClanWarVisit::createMap(const Loading& lo
   return map;
 }
 
-// If the map was only closed because the next turn has begun, the visit goes on: the music still plays, and
-// past turns are shown from where the player stopped watching.
 void ClanWarVisit::openMap() {
-  const bool is_new_visit = !isReopeningForNextTurn();
-  const std::uint32_t watched_turns = turns_watched_before_reopening_.value_or(0);
-  turns_watched_before_reopening_.reset();
-
   ClanWarPlayer* player = findOwnPlayer();  // null if the player only watches
   map_->widget->marks.self = player;
   if (player) {
@@ -108,8 +108,7 @@ void ClanWarVisit::openMap() {
     map_->orders.emplace(client_, *map_->clanwar, *player, *map_->widget,
                          /*on_war_over=*/[this] { offerResults(); });
   }
-  if (is_new_visit && !player) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
-  if (is_new_visit) startMusic();
+  if (!is_visiting_) beginVisit(/*as_spectator=*/!player);
 
   fillScreen();
   const auto begin_orders = [this] { map_->orders->begin(); };
@@ -118,7 +117,7 @@ void ClanWarVisit::openMap() {
   if (player && !has_past_turns) {
     map_->orders->begin();
   } else {
-    map_->replay->start(watched_turns);  // then leads participants to the current turn
+    map_->replay->start(watched_turns_);  // then leads participants to the current turn
   }
   showMapScreen();
 }
@@ -161,7 +160,10 @@ void ClanWarVisit::showMapScreen() {
                                       .onEnd = [this] { closeMap(); }});
 }
 
-void ClanWarVisit::startMusic() {
+// Called when the first map opens. The maps of the next turns belong to the same visit.
+void ClanWarVisit::beginVisit(bool as_spectator) {
+  is_visiting_ = true;
+  if (as_spectator) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
   client_.frame.muteLobbyJukebox();
   music_ = Jukebox::play(client_.gui, "clanwar.mp3", /*desired_volume=*/0.4);
   if (!music_) client_.application.log.write("cannot load music");
@@ -186,14 +188,17 @@ void ClanWarVisit::update() {
 
 // Called when the map's screen has closed.
 void ClanWarVisit::closeMap() {
+  const bool opens_again = map_->is_next_turn_due;
   map_->replay->stop();
   map_->widget->removeFromParent();
   client_.application.destroyLater(map_);  // one of its callbacks may be running
   map_.reset();
-  if (!isReopeningForNextTurn()) endMusic();
+  if (!opens_again) endVisit();
 }
 
-void ClanWarVisit::endMusic() {
+void ClanWarVisit::endVisit() {
+  if (!is_visiting_) return;
+  is_visiting_ = false;
   if (music_) music_->stop();
   client_.frame.unmuteLobbyJukebox();
 }
@@ -259,8 +264,9 @@ void ClanWarVisit::onUpdatedWar(const ClanWar& updated_war) {
 
 // Closes the map, and opens it again with the turns that the player hasn't watched yet. The music plays on.
 void ClanWarVisit::reopenForNextTurn(const std::string& war_id) {
-  turns_watched_before_reopening_ = map_->clanwar->turns_data_available;
-  client_.frame.leaveScreen([this, war_id] { showClanWar(war_id); });
+  watched_turns_ = map_->clanwar->turns_data_available;
+  map_->is_next_turn_due = true;
+  client_.frame.leaveScreen([this, war_id] { load(war_id); });
 }
 
 // Tells the player that the war is over. If the player wants to see the results, they replace the map.

@@ -32,32 +32,35 @@ class ClanWarVisit {
     std::shared_ptr<void> block;
     std::vector<std::shared_ptr<runtime::DisplayObject>> loaders;
     std::vector<runtime::TexturePtr> pictures;  // in the order of the players
-    std::size_t missing = 0;
+    std::size_t finished_loaders = 0;
   };
   struct OpenMap {
     std::shared_ptr<ClanWar> clanwar;
     std::shared_ptr<WorldMapWidgetClanWar> widget;
     std::optional<ClanWarOrders> orders;  // not set if the player only watches
     std::optional<ClanWarReplay> replay;
-    double next_request_time = 0;  // when to ask for the next turn, in server time
+    double next_request_time = 0;   // when to ask for the next turn, in server time
+    bool is_next_turn_due = false;  // the map closes, and opens again with the next turn
   };
 
+  // Loading a map
   void showClanWar(const std::string& war_id);
-  // Loads the pictures of all players; each one calls `avatarArrived`.
-  void load_avatars(const std::shared_ptr<ClanWar>& clanwar);
-  void avatarArrived();  // opens the map after the last picture
+  void load(const std::string& war_id);
+  void loadPictures(const std::shared_ptr<ClanWar>& clanwar);
+  void openMapOnceLoaded();
   void loadingFailed();
   std::shared_ptr<OpenMap> createMap(const Loading& loaded) const;
 
+  // The open map
   void openMap();
   ClanWarPlayer* findOwnPlayer() const;
   void showCellOf(const ClanWarPlayer& player);
   void fillScreen();
   void showMapScreen();
-  void startMusic();
+  void beginVisit(bool as_spectator);
   void update();  // once a frame
   void closeMap();
-  void endMusic();
+  void endVisit();
 
   // The next turn
   bool isShownTurnOver(double now) const;
@@ -70,11 +73,9 @@ class ClanWarVisit {
   Screen_WorldMap_ClanWar& screen() const;
 
   Client& client_;
-  std::unique_ptr<Jukebox> music_;  // fades out after the visit
-  // Only set while the map closes and opens again, because the next turn has begun. The music plays on.
-  std::optional<std::uint32_t> turns_watched_before_reopening_;
-  bool isReopeningForNextTurn() const { return turns_watched_before_reopening_.has_value(); }
-
+  bool is_visiting_ = false;         // from the first map on, until the player leaves the war
+  std::unique_ptr<Jukebox> music_;   // fades out after the visit
+  std::uint32_t watched_turns_ = 0;  // on the earlier maps of this visit
   Loading loading_;
   std::shared_ptr<OpenMap> map_;  // null while the map is closed
 };
