@@ -1,14 +1,13 @@
-// The clan's shop, where players spend honor: on military ranks, card shards, revival points and heroes for
-// the dungeon. Opened by `Navigator::showClanShop`.
+// The clan's shop, where players spend honor. Opened by `Navigator::showClanShop`.
 #pragma once
 
+#include <array>
 #include <memory>
 
+#include "lobby/clans/clan_goods.h"
 #include "lobby/requests.h"
-#include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"
 #include "runtime/done.h"
-#include "runtime/record.h"
 
 namespace lobby {
 
@@ -26,23 +25,16 @@ class ClanShop {
   void fillScreen(ClanShopItemType category);
 
   // What is on offer
+  ClanGoods& goodsOf(ClanShopItemType category) const;
   void activateCategory(ClanShopItemType category);
   void refreshOpenCategory();
-  ItemIds stock(ClanShopItemType category) const;  // what the player can buy in this category
-  ItemIds nextRanks() const;
-  ItemIds missingCardShards() const;
-  ItemIds missingHeroes() const;
 
   // Purchases
-  void purchase(const InventorySKU& sku, const ShopPricelistEntry& entry, std::size_t slot);
-  void requestPurchase(const InventorySKU& sku, const Requests::Price& price);
-  void onPurchased(const InventorySKU& sku, std::uint32_t honor_paid, const runtime::Record& answer);
-  void addAndShowPurchase(const InventorySKU& sku, const runtime::Record& answer);
-  void raiseRank(const InventoryMilitaryRankSKU& new_rank);
-  void addHero(const InventorySKU& hero);
-  void addRevivalPoints(const InventorySKU& vial, std::uint32_t points);
+  void purchase(const InventorySKU& sku, const ShopPricelistEntry& entry);
+  void requestPurchase(ClanGoods& goods, const InventorySKU& sku, const Requests::Price& price);
 
   Client& client_;
+  const std::array<std::unique_ptr<ClanGoods>, 4> goods_;  // by ClanShopItemType
 };
 
 }  // namespace lobby

@@ -13,8 +13,7 @@ namespace lobby {
 
 class Screen_Clanshop : public Screen {
  public:
-  using Purchase =
-      std::function<void(const InventorySKU& sku, const ShopPricelistEntry& price, std::size_t slot)>;
+  using Purchase = std::function<void(const InventorySKU& sku, const ShopPricelistEntry& price)>;
   using Describe = std::function<void(const InventorySKU& sku)>;
 
   explicit Screen_Clanshop(Gui& gui);
