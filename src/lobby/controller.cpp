@@ -60,7 +60,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   if (is_first_login) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);
     client_.funnel.NewStage(MainFunnelStages::INIT_DONE);
-    checklist_.dealWithStartupParams();  // `account_` does this after switching accounts
+    checklist_.dealWithStartupParams();  // `settings_` does this after switching accounts
   }
 }
 

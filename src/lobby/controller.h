@@ -30,7 +30,6 @@
 #include "lobby/kingdom/trophies.h"
 #include "lobby/lessons/lessons.h"
 #include "lobby/news.h"
-#include "lobby/people/account.h"
 #include "lobby/people/achievements.h"
 #include "lobby/people/chat.h"
 #include "lobby/people/developer_commands.h"
@@ -63,7 +62,7 @@ class Controller {
   explicit Controller(Client& client);
 
   // Begins a session. If the player has switched to another account (`is_account_switch`), the startup checks
-  // are begun later, by `account_`. Throws if the record can't be used; then nothing has changed.
+  // are begun later, by `settings_`. Throws if the record can't be used; then nothing has changed.
   void init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool is_account_switch);
   void renew(const runtime::Record& data);  // updates the current session from the server's data
   void tick();
@@ -121,8 +120,8 @@ class Controller {
 
   // People
   Support support_{client_};
-  Account account_{client_, support_, [this] { checklist_.dealWithStartupParams(); }};
-  Settings settings_{client_, account_, support_};
+  Settings settings_{client_, support_,
+                     /*on_account_switched=*/[this] { checklist_.dealWithStartupParams(); }};
   Achievements achievements_{client_};
   NewAchievements new_achievements_{client_};
   PlayerLookup player_lookup_{client_};

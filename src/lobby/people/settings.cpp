@@ -2,13 +2,15 @@
 
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_settings.h"
-#include "lobby/people/account.h"
 #include "lobby/people/support.h"
 
 namespace lobby {
 
-Settings::Settings(Client& client, Account& account, Support& support)
-    : client_(client), account_(account), support_(support) {
+Settings::Settings(Client& client, Support& support, std::function<void()> on_account_switched)
+    : client_(client),
+      support_(support),
+      account_switch_(
+          client, /*sync_active_account=*/[this] { fillDialog(); }, std::move(on_account_switched)) {
   client.navigator.showSettings = [this] { showSettings(); };
 }
 
@@ -19,14 +21,37 @@ void Settings::showSettings() {
   frame.closeOnClick(dialog.btn_close, dialog);
   handleSwitches();  // for sound, music and full screen
   frame.onClick(dialog.btn_support, [this] { support_.showSupport(); });
-  frame.onClick(dialog.btn_switch_account, [this] { account_.showAccounts(); });
+  frame.onClick(dialog.btn_switch_account, [this] { account_switch_.showAccounts(); });
   frame.onClick(dialog.btn_goto_community, [this] {
     const UserAccountBundle& account = *client_.launcher.currentAccount();
     client_.device.openURL(account.community_uri);  // the game's page in the social network
   });
 
-  account_.sync_active_account();  // fills the dialog with the account's data
+  fillDialog();
   frame.showModalDialog(dialog, {.onTick = [&dialog] { dialog.update(); }});
+}
+
+// Shows the account and the settings. Also called if the player switches to another account, since the dialog
+// stays open meanwhile.
+void Settings::fillDialog() {
+  const Launcher& launcher = client_.launcher;
+  const GameSession& session = *client_.session;
+  Dialog_Settings::Account account;
+  account.qvuid = session.user.qvuid();
+  account.avatar_url = session.user_profile.pic_normal_url;
+  account.has_community = !launcher.currentAccount()->community_uri.empty();
+  account.can_switch = launcher.accounts().size() > 1;
+  account.can_ask_support = support_.canSendTicket();
+  account.version = versionAndLanguages();
+  client_.dialogs.get<Dialog_Settings>().fillup(account, client_.options.sound_on, client_.options.music_on);
+}
+
+// Such as "v1.1.0en (de)", if the game is in English and the device in German
+std::string Settings::versionAndLanguages() const {
+  const std::string version = client_.device.appVersion().value_or("");
+  const std::string game_language(client_.language.code());
+  const std::string device_language = client_.device.language();
+  return "v" + version + game_language + " (" + device_language + ")";
 }
 
 // Each setting has two buttons, of which one is visible.

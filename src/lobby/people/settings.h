@@ -2,25 +2,32 @@
 // Opened by `Navigator::showSettings`.
 #pragma once
 
+#include <functional>
+#include <string>
+
+#include "lobby/people/account_switch.h"
+
 namespace lobby {
 
-class Account;
 class Client;
 class Support;
 
 class Settings {
  public:
-  Settings(Client& client, Account& account, Support& support);
+  // `on_account_switched` is called after the player has read that the account was switched.
+  Settings(Client& client, Support& support, std::function<void()> on_account_switched);
   void showSettings();
 
  private:
+  void fillDialog();
+  std::string versionAndLanguages() const;
   void handleSwitches();
   void setSound(bool on);
   void setMusic(bool on);
 
   Client& client_;
-  Account& account_;
   Support& support_;
+  AccountSwitch account_switch_;
 };
 
 }  // namespace lobby
