@@ -69,7 +69,7 @@ void Controller::subscribeToChannels() {
   client_.server.transport->sendTogether([this] {
     const bool is_veteran = client_.session->user.league() == LeagueType::VETERANS;
     if (is_veteran) arena_announcements_.subscribeToArenaOffers();
-    chat_.subscribeAndAhowChat(Chat::only_subscribe);  // shows nothing
+    chat_.subscribeAndAhowChat(/*only_subscribe=*/true);
   });
 }
 

@@ -1,6 +1,7 @@
 #include "lobby/dialogs/dialog_chat.h"
 
 #include <algorithm>
+#include <nlohmann/json.hpp>
 
 #include "gui/gui.h"
 #include "lobby/rules/all_items_database.h"
@@ -131,6 +132,16 @@ void Dialog_Chat::fillupHistory(Tab tab, const History& history) {
   channel.wg_list->removeChildren();
   for (const ChatMessage& message : history) insert(channel, message);
   if (tab == active_tab_) showLatest();
+}
+
+// Shows each player like the sender of a message that has no text.
+void Dialog_Chat::fillupBanlist(const std::vector<BannedPlayer>& players) {
+  History entries;
+  for (const auto& [qvuid, name] : players) {
+    const auto entry = runtime::Record::array({ChatMessage::TYPE_BANLIST, qvuid, name});
+    entries.emplace_back(entry, *gui.application.clock);
+  }
+  fillupHistory(CHAT_BANLIST, entries);
 }
 
 // Shows the message. If another tab is open, marks the message's tab instead.

@@ -38,6 +38,10 @@ class Dialog_Chat : public Symbol {
 
   using History = std::vector<ChatMessage>;             // the oldest first
   void fillupHistory(Tab tab, const History& history);  // replaces all messages of the tab
+  struct BannedPlayer {
+    std::string qvuid, name;
+  };
+  void fillupBanlist(const std::vector<BannedPlayer>& players);
   void onNewMessage(Tab tab, const ChatMessage& message);
   // Hides the messages of a player who has been banned.
   void affectBannedUserMessage(Tab tab, const std::string& qvuid);

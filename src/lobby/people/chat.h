@@ -1,16 +1,10 @@
 // The chat's dialog, in which the player reads and writes. Opened by `Navigator::showChat`.
 #pragma once
 
-#include <memory>
-#include <string>
-
-#include "core/ids.h"
 #include "lobby/people/chat_bans.h"
 #include "lobby/people/chat_channels.h"
-
-namespace core {
-class ChatBadwordsFilter;
-}
+#include "lobby/people/chat_lines.h"
+#include "lobby/people/chat_posting.h"
 
 namespace lobby {
 
@@ -20,32 +14,23 @@ class PersonalData;
 class Chat {
  public:
   Chat(Client& client, PersonalData& people);
-  ~Chat();
 
-  // `only_subscribe` replaces the previous player's subscriptions, after each login. Otherwise the chat is
-  // shown.
-  enum Purpose { only_subscribe, show_chat };
-  void subscribeAndAhowChat(Purpose purpose);
+  // Subscribes to the player's channels, and then shows the chat unless `only_subscribe` is true. Has to be
+  // called after each login. The name is an established one, in spite of its typo.
+  void subscribeAndAhowChat(bool only_subscribe);
 
  private:
-  using Tab = ChatChannels::Tab;
+  using Tab = Dialog_Chat::Tab;
   void show();
   Dialog_Chat::Handlers dialogHandlers();
   void open(Tab tab);
-  void post();
-  struct Line;
-  Line composeLine(Tab tab, const std::string& typed);
-  void send(const std::shared_ptr<const Line>& line, bool is_retry);
-  void onPosted(const std::shared_ptr<const Line>& line, bool is_retry);
-  void returnText(const Line& line);
   void watchDuel(const ChatMessage& message);
 
   Client& client_;
-  ChatChannels channels_;
+  ChatLines lines_{client_};
+  ChatChannels channels_{client_, lines_};
+  ChatPosting posting_{client_, channels_};
   ChatBans bans_;
-  std::unique_ptr<core::ChatBadwordsFilter> filter_;
-  core::Guids line_ids_;
-  std::shared_ptr<const Line> unanswered_line_;  // the player's last line, until there is an answer
 };
 
 }  // namespace lobby

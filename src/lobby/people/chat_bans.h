@@ -1,7 +1,10 @@
 // Players whose messages this player doesn't want to see in the chat.
 #pragma once
 
+#include <functional>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "lobby/dialogs/dialog_chat.h"
 
@@ -17,20 +20,20 @@ class ChatBans {
       : client_(client), channels_(channels), people_(people) {}
 
   void showBanlist();  // opens the chat's tab of banned players, once their names are known
-  // These two ask first.
-  void banSender(const ChatMessage& message);
+  // These ask the player first.
+  void askAndBan(const std::string& qvuid);
   void askAndUnban(const std::string& qvuid);
 
  private:
-  void ban(const std::string& qvuid);
+  void sendIfConfirmed(std::string_view question, const std::string& command, const std::string& qvuid,
+                       std::function<void()> on_success);
   void onBanned(const std::string& qvuid);
-  void unban(const std::string& qvuid);
   void onUnbanned(const std::string& qvuid);
 
   Client& client_;
   ChatChannels& channels_;
   PersonalData& people_;
-  Dialog_Chat::History banlist_;  // a message for each banned player, with the name as its text
+  std::vector<Dialog_Chat::BannedPlayer> banlist_;  // as shown in the tab
 };
 
 }  // namespace lobby

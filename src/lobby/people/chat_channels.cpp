@@ -10,12 +10,29 @@ namespace lobby {
 
 using platform::Metric, runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 
-static constexpr std::size_t kept_lines = 15;  // of each channel, until the chat is first shown
 static constexpr char channel_prefix[] = "/chat/";
 
-void ChatChannels::subscribeAfterLogin() {
-  if (lines_are_in_dialog_) client_.dialogs.get<Dialog_Chat>().clear();
-  lines_are_in_dialog_ = false;  // new lines are stored in `channels_` until the player opens the chat
+void ChatChannels::updateSubscriptions() {
+  const bool is_new_login = session_.lock() != client_.session;
+  if (is_new_login) beginSession();
+
+  const std::string clan = client_.session->user.clanTag.value_or("");
+  const bool has_clan_changed = channels_[CHAT_CLAN].name != clan;
+  if (has_clan_changed) {
+    channels_[CHAT_CLAN] = {clan};  // destroys the subscription to the previous clan, which ends it
+    lines_.replace(CHAT_CLAN, {});
+  }
+  for (const Tab tab : {CHAT_CLAN, CHAT_GLOBAL, CHAT_EVENTS}) {
+    const Channel& channel = channels_[tab];
+    const bool exists = !channel.name.empty();  // without a clan, there is no clan channel
+    if (exists && !channel.subscription) subscribe(tab);
+  }
+}
+
+// Replaces the channels and lines of the previous login.
+void ChatChannels::beginSession() {
+  session_ = client_.session;
+  lines_.clear();
   channels_ = {};
   channels_[CHAT_GLOBAL].name = "global_" + std::string(client_.language.code());
   channels_[CHAT_EVENTS].name = "events";  // the clan's channel is set by `updateSubscriptions`
@@ -26,21 +43,6 @@ void ChatChannels::subscribeAfterLogin() {
     updateSubscriptions();
   };
   reconnections_ = client_.server.transport->reconnections.add(resubscribe);
-  updateSubscriptions();
-}
-
-void ChatChannels::updateSubscriptions() {
-  const std::string clan = client_.session->user.clanTag.value_or("");
-  const bool has_clan_changed = channels_[CHAT_CLAN].name != clan;
-  if (has_clan_changed) {
-    channels_[CHAT_CLAN] = {clan};  // destroys the subscription to the previous clan, which ends it
-    if (lines_are_in_dialog_) client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_CLAN, {});
-  }
-  for (const Tab tab : {CHAT_CLAN, CHAT_GLOBAL, CHAT_EVENTS}) {
-    const Channel& channel = channels_[tab];
-    const bool exists = !channel.name.empty();  // without a clan, there is no clan channel
-    if (exists && !channel.subscription) subscribe(tab);
-  }
 }
 
 // Receives the tab's new lines from now on, and fetches the earlier ones.
@@ -79,7 +81,7 @@ static std::size_t countLinesUpTo(const Record& last, std::span<const Record> li
 }
 
 // Called with all lines that the server has kept. Those after `newest_before_fetch` were missed, and are
-// treated like new ones. It is null if the whole history has to be shown, such as after a login.
+// treated like new ones. If it is null, none of the lines are new.
 void ChatChannels::updateHistory(Tab tab, std::span<const Record> lines,
                                  const RecordPtr& newest_before_fetch) {
   const RecordPtr newest = runtime::share(lines.empty() ? Record() : lines.back());
@@ -102,13 +104,7 @@ void ChatChannels::replaceHistory(Tab tab, std::span<const Record> lines) {
     const std::optional<ChatMessage> message = readVisible(line);
     if (message) history.push_back(*message);
   }
-  if (lines_are_in_dialog_) return client_.dialogs.get<Dialog_Chat>().fillupHistory(tab, history);
-
-  if (history.size() > kept_lines) {
-    const auto first_kept = history.end() - kept_lines;
-    history.erase(history.begin(), first_kept);
-  }
-  channels_[tab].history = std::move(history);
+  lines_.replace(tab, std::move(history));
 }
 
 std::optional<ChatMessage> ChatChannels::readVisible(const Record& line) const {
@@ -132,41 +128,22 @@ void ChatChannels::addNewLine(Tab tab, const Record& line) {
   if (has_history_arrived) channels_[tab].newest = runtime::share(Record(line));
   const std::optional<ChatMessage> message = readVisible(line);
   if (!message) return;
-  storeLine(tab, *message);
+  lines_.add(tab, *message);
 
   // The lobby shows a mark if there are new messages.
-  const bool is_open = lines_are_in_dialog_ && client_.frame.isOpen(client_.dialogs.get<Dialog_Chat>());
   const bool is_own = message->qvuid == client_.session->user.qvuid();
   const bool is_event = tab == CHAT_EVENTS;  // these don't count
-  if (!is_open && !is_own && !is_event) client_.session->unread_chat_message = true;
-}
-
-// Stores a new line in the dialog, or in `channels_` until the player first opens the chat.
-void ChatChannels::storeLine(Tab tab, const ChatMessage& message) {
-  if (lines_are_in_dialog_) return client_.dialogs.get<Dialog_Chat>().onNewMessage(tab, message);
-  Dialog_Chat::History& history = channels_[tab].history;
-  history.push_back(message);
-  if (history.size() > kept_lines) history.erase(history.begin());  // the oldest one
+  if (!lines_.areVisible() && !is_own && !is_event) client_.session->unread_chat_message = true;
 }
 
 void ChatChannels::reloadHistory(Tab tab) {
-  channels_[tab].newest.reset();  // so that all lines count as new to the dialog
+  channels_[tab].newest.reset();  // as after the login, the answer then replaces all lines
   const bool exists = !channels_[tab].name.empty();
   if (exists) fetchHistory(tab);
 }
 
 std::string ChatChannels::addressForPosting(Tab tab) const {
   return channel_prefix + channels_[tab].name + "/say";
-}
-
-void ChatChannels::moveLinesToDialog() {
-  if (lines_are_in_dialog_) return;
-  Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
-  for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS}) {
-    dialog.fillupHistory(tab, channels_[tab].history);
-    channels_[tab].history = {};
-  }
-  lines_are_in_dialog_ = true;
 }
 
 }  // namespace lobby

@@ -1,0 +1,32 @@
+// The lines of the chat. The dialog contains them once the player has opened it. Until then the newest ones
+// are stored here, because many players never open the chat, and creating its dialog takes time.
+#pragma once
+
+#include <array>
+
+#include "lobby/dialogs/dialog_chat.h"
+
+namespace lobby {
+
+class Client;
+
+class ChatLines {
+ public:
+  using Tab = Dialog_Chat::Tab;
+  using History = Dialog_Chat::History;
+
+  explicit ChatLines(Client& client) : client_(client) {}
+
+  void add(Tab tab, const ChatMessage& line);
+  void replace(Tab tab, History lines);
+  void clear();         // for another player, who hasn't opened the chat yet
+  void moveToDialog();  // to be called before the chat is shown
+  bool areVisible() const;
+
+ private:
+  Client& client_;
+  Dialog_Chat* dialog_ = nullptr;       // null until the player opens the chat
+  std::array<History, 3> stored_ = {};  // by tab; empty once there is a dialog
+};
+
+}  // namespace lobby
