@@ -28,14 +28,21 @@ void DeveloperCommands::bindConsoleCommands() {
   bindClans();
 }
 
-void DeveloperCommands::addWithSyntax(const std::string& name, std::size_t argument_count,
-                                      const std::string& syntax, std::function<void(const Words&)> run) {
-  const auto check_and_run = [this, argument_count, syntax, run = std::move(run)](const std::string& text) {
+void DeveloperCommands::addWithSyntax(const std::string& syntax, std::function<void(const Words&)> run,
+                                      SyntaxHint hint) {
+  const Words words = wordsOf(syntax);  // the command's name, then a word for each argument
+  const auto check_and_run = [=, this, run = std::move(run)](const std::string& text) {
     const Words arguments = wordsOf(text);
-    if (arguments.size() != argument_count) return console_->info("syntax: /" + syntax);
-    run(arguments);
+    const bool is_complete = arguments.size() == words.size() - 1;
+    if (is_complete) {
+      run(arguments);
+    } else if (hint == SyntaxHint::asError) {
+      console_->error("syntax: /" + syntax);
+    } else {
+      console_->info("syntax: /" + syntax);
+    }
   };
-  console_->addCommand(name, check_and_run);
+  console_->addCommand(words[0], check_and_run);
 }
 
 void DeveloperCommands::ask(const std::string& command, Record data, AnswerCallback on_success,
@@ -140,26 +147,23 @@ void DeveloperCommands::saveDuelLog(const std::string& uuid) {
 // Adds commands that change what the server has stored about players.
 void DeveloperCommands::bindChanges() {
   const auto done = [this](const Record&) { console_->info("done"); };
-  console_->addCommand("add", [this](const std::string& arguments) { add_resource_cmd(arguments); });
-  console_->addCommand("addme", [this](const std::string& arguments) {
-    const std::string own_id = idOf("me");
-    add_resource_cmd(own_id + " " + arguments);
-  });
-  addWithSyntax("addcard", 2, "addcard uid card_id",
-                [this](const Words& words) { addCard(words[0], words[1]); });
+  const auto add_resource_cmd = [this](const std::string& args_str) { addResource(wordsOf(args_str)); };
+  console_->addCommand("add", add_resource_cmd);
+  console_->addCommand(
+      "addme", [add_resource_cmd](const std::string& arguments) { add_resource_cmd("me " + arguments); });
+  addWithSyntax("addcard uid card_id", [this](const Words& words) { addCard(words[0], words[1]); });
   console_->addCommand("reset_tops", [this, done](const std::string& id) {
     ask("reset_tops", {{"uid", idOf(id)}}, done);
   });
-  addWithSyntax("reset", 1, "reset uid", [this](const Words& words) { resetUser(idOf(words[0])); });
-  addWithSyntax("copy", 1, "copy uid", [this, done](const Words& words) {
+  addWithSyntax("reset uid", [this](const Words& words) { resetUser(idOf(words[0])); });
+  addWithSyntax("copy uid", [this, done](const Words& words) {
     ask("copy_user", {{"uid", idOf(words[0])}}, done);
   });
   console_->addCommand("broadcast", [this](const std::string& pincode) { broadcast(pincode); });
 }
 
-// `args_str` contains player, resource and amount, such as "me coins 500".
-void DeveloperCommands::add_resource_cmd(const std::string& args_str) {
-  const Words words = wordsOf(args_str);
+// `words` are player, resource and amount, such as "me", "coins" and "500".
+void DeveloperCommands::addResource(const Words& words) {
   if (words.size() != 3) {
     const std::string resources =
         "[emeralds|coins|catalysts|miners|scrolls|tomes|rating|honor|base|league|all] amount";
@@ -245,7 +249,7 @@ void DeveloperCommands::broadcast(const std::string& pincode) {
 // Adds the commands ban, unban, mute and unmute.
 void DeveloperCommands::bindRestrictions() {
   for (const std::string type : {"ban", "mute"}) {
-    addWithSyntax(type, 3, type + " uid minutes reason", [this, type](const Words& words) {
+    addWithSyntax(type + " uid minutes reason", [this, type](const Words& words) {
       const std::string id = idOf(words[0]);
       const auto minutes = runtime::toInteger(std::string_view(words[1]));
       const std::string& reason = words[2];
@@ -253,7 +257,7 @@ void DeveloperCommands::bindRestrictions() {
     });
 
     const std::string opposite = "un" + type;
-    addWithSyntax(opposite, 1, opposite + " uid", [this, opposite](const Words& words) {
+    addWithSyntax(opposite + " uid", [this, opposite](const Words& words) {
       restrictUser({{"type", opposite}, {"uid", idOf(words[0])}});
     });
   }
@@ -271,19 +275,17 @@ void DeveloperCommands::bindClans() {
   console_->addCommand("dcw", [this](const std::string& id) {
     ask("delete_clan_war", {{"id", id}}, [this](const Record&) { console_->info("done"); });
   });
-  console_->addCommand("clan_info", [this](const std::string& arguments) {
-    const Words words = wordsOf(arguments);
-    if (words.size() != 1) return console_->error("syntax: /clan_info tag");
+  const auto show_clan = [this](const Words& words) {
     const std::string tag = tagOf(words[0]);
     if (!tag.empty()) showClan(tag);  // otherwise tagOf has printed the error
-  });
-  console_->addCommand("clan_add_funds", [this](const std::string& arguments) {
-    const Words words = wordsOf(arguments);
-    if (words.size() != 2) return console_->error("syntax: /clan_add_funds amount tag");
+  };
+  const auto add_funds = [this](const Words& words) {
     const std::uint32_t amount = runtime::toUnsigned(Record(words[0]));  // 0 if it isn't a number
     const std::string tag = tagOf(words[1]);
     if (!tag.empty()) addClanFunds(tag, amount);  // otherwise tagOf has printed the error
-  });
+  };
+  addWithSyntax("clan_info tag", show_clan, SyntaxHint::asError);
+  addWithSyntax("clan_add_funds amount tag", add_funds, SyntaxHint::asError);
 }
 
 void DeveloperCommands::showClan(const std::string& tag) {

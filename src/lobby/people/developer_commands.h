@@ -32,10 +32,11 @@ class DeveloperCommands {
   void bindRestrictions();
   void bindClans();
 
-  // Adds a command that takes this number of arguments. If it is called with a different number, it prints
-  // its syntax.
-  void addWithSyntax(const std::string& name, std::size_t argument_count, const std::string& syntax,
-                     std::function<void(const Words& arguments)> run);
+  // Adds a command with a fixed number of arguments: `syntax` contains its name and theirs, such as
+  // "addcard uid card_id". If it is called with a different number, it prints its syntax.
+  enum class SyntaxHint { asText, asError };
+  void addWithSyntax(const std::string& syntax, std::function<void(const Words& arguments)> run,
+                     SyntaxHint hint = SyntaxHint::asText);
   // Sends a command to the server and prints errors. `on_success` is called if there is none.
   enum class OnTimeout { ignore, printError };
   void ask(const std::string& command, runtime::Record data, AnswerCallback on_success,
@@ -49,7 +50,7 @@ class DeveloperCommands {
 
   void showUser(const std::string& id);
   void saveDuelLog(const std::string& uuid);
-  void add_resource_cmd(const std::string& args_str);
+  void addResource(const Words& words);
   runtime::Record highestSupportCardLevels() const;
   void addCard(const std::string& player, const std::string& card_id);
   void resetUser(const std::string& id);
