@@ -137,7 +137,7 @@ const Samples dialogSamples = {
        static std::vector<ReceivedMail> mail;  // the dialog refers to it while it is shown
        mail = sampleMail(lobby);
        const double now = lobby.gui.application.clock->unixTime();
-       lobby.dialogs.get<Dialog_Mailbox>().fillup(mail, now, /*on_email_click=*/{});
+       lobby.dialogs.get<Dialog_Mailbox>().fillup(mail, now, /*on_email_click=*/{}, /*on_delete_click=*/{});
      }},
     {"dlg_msgbox_email",
      [](SampleLobby& lobby) {

@@ -16,15 +16,17 @@ namespace lobby {
 
 Dialog_Mailbox::Dialog_Mailbox(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_mailbox") {
   for (std::size_t i = 0; i < rows_.size(); ++i) {
-    rows_[i].btn_read.onClick([this, i] { on_email_click_(/*index=*/first_shown_ + i, /*open=*/true); });
-    rows_[i].btn_delete.onClick([this, i] { on_email_click_(/*index=*/first_shown_ + i, /*open=*/false); });
+    rows_[i].btn_read.onClick([this, i] { on_email_click_(entries_->at(first_shown_ + i)); });
+    rows_[i].btn_delete.onClick([this, i] { on_delete_click_(entries_->at(first_shown_ + i)); });
   }
 }
 
-void Dialog_Mailbox::fillup(std::vector<ReceivedMail>& entries, double now_ms, ClickCallback on_email_click) {
+void Dialog_Mailbox::fillup(std::vector<ReceivedMail>& entries, double now_ms, ClickCallback on_email_click,
+                            ClickCallback on_delete_click) {
   entries_ = &entries;
   now_ms_ = now_ms;
   on_email_click_ = std::move(on_email_click);
+  on_delete_click_ = std::move(on_delete_click);
 
   if (pages_) removeChild(*pages_);  // the marks for the previous list
   const auto show_page = [this](std::size_t page) { showRowsFrom(page * rows_.size()); };

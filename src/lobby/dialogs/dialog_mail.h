@@ -17,10 +17,11 @@ class Dialog_Mailbox : public Symbol {
  public:
   explicit Dialog_Mailbox(Gui& gui);
 
-  using ClickCallback = std::function<void(std::size_t index, bool open /*otherwise delete*/)>;
+  using ClickCallback = std::function<void(const ReceivedMail& mail)>;
   // Lists `entries` in their order, with their ages at the Unix time `now_ms`. The entries must exist as long
   // as the dialog is open.
-  void fillup(std::vector<ReceivedMail>& entries, double now_ms, ClickCallback on_email_click);
+  void fillup(std::vector<ReceivedMail>& entries, double now_ms, ClickCallback on_email_click,
+              ClickCallback on_delete_click);
   void setTime(double now_ms);           // updates the ages of the entries
   void deleteEmail(ReceivedMail& mail);  // marks the mail as deleted, even if it is on another page
 
@@ -41,7 +42,7 @@ class Dialog_Mailbox : public Symbol {
   std::vector<ReceivedMail>* entries_ = nullptr;
   double now_ms_ = 0;
   std::size_t first_shown_ = 0;  // index of the mail in the first row
-  ClickCallback on_email_click_;
+  ClickCallback on_email_click_, on_delete_click_;
 };
 
 class Dialog_EMail : public Symbol {

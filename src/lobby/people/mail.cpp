@@ -48,14 +48,20 @@ void Mail::fetchMail() {
 // Replaces the messages by those in the answer.
 void Mail::onMailFetched(const Record& answer) {
   Mailbox& mailbox = client_.session->mailbox;
+  const bool is_read = readMail(answer, mailbox);
+  if (is_read) mailbox.has_unfetched_mail = false;
+  if (!mailbox.entries) mailbox.entries.emplace();  // shows an empty list if the first answer is broken
+}
+
+// Returns false, and leaves the mailbox as it was, if the answer is broken.
+bool Mail::readMail(const Record& answer, Mailbox& mailbox) const {
   try {
     const std::string packed_mail = toText(member(answer, "mailbox"));
     mailbox.init(packed_mail, client_.application.log);
-    mailbox.has_unfetched_mail = false;
+    return true;
   } catch (const std::exception& error) {
     client_.application.log.write("invalid mail: " + std::string(error.what()));
-    // Without older mail, the player sees an empty list.
-    if (!mailbox.entries) mailbox.entries.emplace();
+    return false;
   }
 }
 
@@ -63,16 +69,9 @@ void Mail::showEntries() {
   Dialog_Mailbox& dialog = client_.dialogs.get<Dialog_Mailbox>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   std::vector<ReceivedMail>& entries = *client_.session->mailbox.entries;
-  // `open` is false if the player has clicked on the button for deleting the message.
-  const auto on_click = [this, &entries](std::size_t index, bool open) {
-    const ReceivedMail& email = entries.at(index);
-    if (open) {
-      showEMail(email);
-    } else {
-      emailDelete(email.id, /*callback=*/[](bool) {});
-    }
-  };
-  dialog.fillup(entries, client_.session->serverTime(), on_click);
+  const auto on_read = [this](const ReceivedMail& email) { showEMail(email); };
+  const auto on_delete = [this](const ReceivedMail& email) { emailDelete(email.id, /*on_end=*/[] {}); };
+  dialog.fillup(entries, client_.session->serverTime(), on_read, on_delete);
 
   const auto update_ages = [this, &dialog] { dialog.setTime(client_.session->serverTime()); };
   client_.frame.showModalDialog(dialog, {.fill = update_ages});
@@ -96,7 +95,7 @@ void Mail::compareWith(const Record& answer) {
   const std::optional<std::vector<ReceivedMail>>& entries = client_.session->mailbox.entries;
   if (!entries) return;  // there has been a new login since the request
   Mailbox server_mailbox;
-  server_mailbox.init(toText(member(answer, "mailbox")), client_.application.log);
+  if (!readMail(answer, server_mailbox)) return;
   const std::vector<ReceivedMail>& remaining = *server_mailbox.entries;
   for (const ReceivedMail& email : *entries) {
     const auto found = std::ranges::find(remaining, email.id, &ReceivedMail::id);
@@ -121,21 +120,24 @@ void Mail::markDeleted(const std::string& id) {
   if (email) client_.dialogs.get<Dialog_Mailbox>().deleteEmail(*email);
 }
 
-void Mail::emailDelete(const std::string& id, std::function<void(bool)> callback) {
-  // `accepted` stays true if the player has tried to accept the message and that has failed. Once deleted,
-  // the message would then be shown as accepted.
+// To be called before the request: even if its answer gets lost, the row of a message that no longer exists
+// then says whether it was accepted or deleted.
+void Mail::rememberChoice(const std::string& id, bool accepted) {
   ReceivedMail* email = find(id);
-  if (email) email->accepted = false;
+  if (email) email->accepted = accepted;
+}
 
-  const auto on_answer = [this, id, callback](const RecordPtr& answer) {
-    if (!answer) return callback(/*success=*/false);
-    const std::string error = toText(member(*answer, "error"));
-    const bool was_deleted_before = error == "missing";
-    const bool is_deleted = !answer->contains("error") || was_deleted_before;
-    if (!is_deleted) return callback(/*success=*/false);
-    markDeleted(id);
-    client_.track.CustomEvent(Metric::EMAIL_DELETED);
-    callback(/*success=*/true);
+// `on_end` is called even if the message couldn't be deleted.
+void Mail::emailDelete(const std::string& id, std::function<void()> on_end) {
+  rememberChoice(id, /*accepted=*/false);
+  const auto on_answer = [this, id, on_end](const RecordPtr& answer) {
+    const bool was_deleted_before = answer && toText(member(*answer, "error")) == "missing";
+    const bool is_deleted = answer && (!answer->contains("error") || was_deleted_before);
+    if (is_deleted) {
+      markDeleted(id);
+      client_.track.CustomEvent(Metric::EMAIL_DELETED);
+    }
+    on_end();
   };
   client_.requests.modalCommand("mail", "delete", {{"id", id}}, on_answer);
 }
@@ -151,9 +153,7 @@ void Mail::showEMail(const ReceivedMail& email) {
   frame.onClick(dialog.btn_lookup_sender, [this, sender = email.sender_qvuid] {
     client_.navigator.fetchAndShowPlayerLookup(sender, /*on_close=*/{});
   });
-  frame.onClick(dialog.btn_delete, [this, close, id = email.id] {
-    emailDelete(id, [close](bool) { close(); });  // closes even if it fails
-  });
+  frame.onClick(dialog.btn_delete, [this, close, id = email.id] { emailDelete(id, /*on_end=*/close); });
   frame.onClick(dialog.btn_accept, [this, email] { emailAction(email, /*accept=*/true); });
   frame.onClick(dialog.btn_decline, [this, email] { emailAction(email, /*accept=*/false); });
 
@@ -168,8 +168,7 @@ void Mail::showEMail(const ReceivedMail& email) {
 
 // Accepts or declines what the message offers.
 void Mail::emailAction(const ReceivedMail& email, bool accept) {
-  ReceivedMail* entry = find(email.id);
-  if (entry) entry->accepted = accept;  // set at once: the answer may get lost
+  rememberChoice(email.id, accept);
   const auto on_answer = [this, email, accept](const RecordPtr& answer) {
     if (answer) onActionAnswer(email, accept, *answer);
   };

@@ -22,6 +22,7 @@ class Mail {
  private:
   void fetchMail();
   void onMailFetched(const runtime::Record& answer);
+  bool readMail(const runtime::Record& answer, Mailbox& mailbox) const;
   void showEntries();
   void markMissingAsDeleted();
   void compareWith(const runtime::Record& answer);
@@ -31,7 +32,8 @@ class Mail {
   void showActionError(const std::string& error);
   void onAccepted(const ReceivedMail& email, const runtime::Record& answer);
   void offerClanWarReplay(const ReceivedMail& email);
-  void emailDelete(const std::string& id, std::function<void(bool success)> callback);
+  void emailDelete(const std::string& id, std::function<void()> on_end);
+  void rememberChoice(const std::string& id, bool accepted);
   void markDeleted(const std::string& id);
 
   Client& client_;

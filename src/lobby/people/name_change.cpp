@@ -27,7 +27,8 @@ void NameChange::showChangeName() {
 void NameChange::changeName() {
   Dialog_ChangeName& dialog = client_.dialogs.get<Dialog_ChangeName>();
   const std::string name = dialog.lbl_name.text();
-  const bool is_too_short = name.size() < Dialog_ChangeName::min_chars;
+  const std::size_t letters = name.size();  // the dialog only accepts Latin ones, which have one byte each
+  const bool is_too_short = letters < Dialog_ChangeName::min_chars;
   if (is_too_short) return dialog.falseInputReaction();
 
   const auto on_answer = [this, &dialog, name](const runtime::RecordPtr& answer) {

@@ -82,7 +82,8 @@ void ReferralQuest::onReferrerNamed(const std::string& uid) {
 
 void ReferralQuest::takePrize() {
   const auto on_answer = [this](const RecordPtr& answer) {
-    if (answer) onPrizeTaken(*answer);
+    const bool is_granted = answer != nullptr;  // there is no answer either if a task isn't done yet
+    if (is_granted) onPrizeTaken(*answer);
   };
   client_.requests.modalCommand("misc", "take_referral_program_prize", runtime::Record::object(), on_answer);
 }
