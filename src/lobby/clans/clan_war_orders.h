@@ -32,12 +32,20 @@ class ClanWarOrders {
   Screen_WorldMap_ClanWar& screen() const;
   void choose(ClanWar::Action action);
   std::vector<Target> targetsOf(ClanWar::Action action) const;
-  std::vector<Target> neighborCells() const;
-  bool canTarget(ClanWar::Action action, const ClanWarPlayer& other) const;
   void setHighlighted(int x, int y, bool is_highlighted);
   void clearHighlights();
-  void order(ClanWar::Action action, int x, int y);
-  void showOrder(ClanWar::Action action, ClanWarPlayer& target, int x, int y);
+  void useActionAt(int x, int y);
+
+  // The three actions
+  std::vector<Target> neighborCells() const;
+  void move(int x, int y);
+  bool canStrengthen(const ClanWarPlayer& other) const;
+  void strengthen(ClanWarPlayer& teammate);
+  bool canWeaken(const ClanWarPlayer& other) const;
+  void weaken(ClanWarPlayer& enemy);
+
+  // Giving the order
+  void order(ClanWar::Action action, const runtime::Record& details, std::function<void()> on_accepted);
   void reward(const runtime::Record& answer);
   void showRejection(const std::string& error);
 
