@@ -22,15 +22,14 @@ void Ranking::showRanking() {
   client_.track.ScreenView("top100");
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   Frame& frame = client_.frame;
-  frame.onClick(screen.btn_season_prev, [this] { changeSeason(-1); });
-  frame.onClick(screen.btn_season_next, [this] { changeSeason(1); });
+  frame.onClick(screen.btn_season_prev, [this] { showSeason(shown_season_ - 1); });
+  frame.onClick(screen.btn_season_next, [this] { showSeason(shown_season_ + 1); });
   frame.onClick(screen.btn_info, [this] { showHelp(); });
   for (std::size_t i = 0; i < ScoreTableType::all.size(); ++i) {
     const std::string_view category = ScoreTableType::all[i].id;
     frame.onClick(*screen.btn_categories[i], [this, category] { selectCategory(category); });
   }
 
-  shown_period_.reset();
   selectCategory(ScoreTableType::RATING_CURRENT);
   frame.showScreen(screen, {.fill = [this] { updateSeasonControls(); },
                             .onTick = [this] { showNewSeasonWhenItBegins(); }});
@@ -56,14 +55,12 @@ const TopRankTabCategoryInfo& Ranking::seasons() const {
 // Shows the category's current season.
 void Ranking::selectCategory(std::string_view id) {
   client_.screens.get<Screen_Ranking>().setActiveCategory(id);
-  shown_season_ = seasons().current_season_id;
-  updateSeasonControls();
-  loadTable();
+  showSeason(seasons().current_season_id);
 }
 
-// `step` is -1 for the previous season and 1 for the next one.
-void Ranking::changeSeason(int step) {
-  shown_season_ += step;
+void Ranking::showSeason(std::int32_t id) {
+  shown_season_ = id;
+  shown_period_.reset();  // not known until the table arrives
   updateSeasonControls();
   loadTable();
 }

@@ -20,7 +20,7 @@ class Ranking {
  private:
   void showHelp();
   void selectCategory(std::string_view id);
-  void changeSeason(int step);
+  void showSeason(std::int32_t id);
   void showNewSeasonWhenItBegins();  // called once a frame
   void loadTable();
   void showTable(const runtime::RecordPtr& answer);
@@ -35,7 +35,7 @@ class Ranking {
   };
   std::int32_t shown_season_ = 0;
   std::int32_t last_known_season_ = 0;  // the current one when the table was requested
-  std::optional<Period> shown_period_;  // of the shown season
+  std::optional<Period> shown_period_;  // of the shown season; not set until its table has arrived
   double last_request_time_ = 0;        // when the next season was last requested, in Unix milliseconds
 };
 
