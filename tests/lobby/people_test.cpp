@@ -388,7 +388,7 @@ TEST(AudienceTest, FriendsMostLikelyToPlayComeFirst) {
     person.age = age;
     return person;
   };
-  const auto sorted = sortBestPossibleAudience(
+  const auto sorted = Friends::sortBestPossibleAudience(
       {person("man of unknown age", /*isMan=*/true, 0), person("man of 60", /*isMan=*/true, 60),
        person("woman of 25", /*isMan=*/false, 25), person("man of 40", /*isMan=*/true, 40),
        person("woman of 40", /*isMan=*/false, 40)});

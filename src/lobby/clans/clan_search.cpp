@@ -139,26 +139,28 @@ void ClanSearch::showSearchResult(const Record& answer) {
 }
 
 void ClanSearch::explainFailedSearch(const Record& answer) {
-  const core::Language& language = client_.language;
-  const bool searched_by_tag = client_.screens.get<Screen_ClanSearch>().searchesByTag();
-  // The server rejects a search by tag while the clan still has an application from the player.
-  const bool has_applied = searched_by_tag && toText(member(answer, "error")) == "antispam_triggered";
-  std::string text;
+  // The server rejects a search by tag while that clan still has an application from the player.
+  const bool has_applied = toText(member(answer, "error")) == "antispam_triggered";
+  std::string reason;
   if (has_applied) {
-    text = language.tr(applied_already);
+    reason = describeApplication(/*ms_until_next=*/runtime::toNumber(member(answer, "again_in_ms")));
   } else {
-    text = language.tr("К сожалению, подходящих кланов не найдено. Попробуйте поиск позже.",
-                       "No appropriate clans found. Try searching later.");
+    reason = client_.language.tr("К сожалению, подходящих кланов не найдено. Попробуйте поиск позже.",
+                                 "No appropriate clans found. Try searching later.");
   }
+  client_.requests.showNoticeBox(client_.language.tr("РЕЗУЛЬТАТ", "RESULT"), reason);
+}
 
-  const double ms_until_next = runtime::toNumber(member(answer, "again_in_ms"));
+// Says that the player has applied already, and when the next application to the same clan is possible.
+std::string ClanSearch::describeApplication(double ms_until_next) const {
+  const core::Language& language = client_.language;
+  const std::string text(language.tr(applied_already));
   const auto days_until_next = static_cast<std::int32_t>(std::ceil(ms_until_next / core::MS_IN_DAY));
-  if (has_applied && days_until_next > 0) {
-    const std::string days =  // such as "2 days"
-        language.trCount(days_until_next, {"день", "дня", "дней"}, {"day", "days", "days"});
-    text += language.tr(" Вы сможете снова подать заявку через %1.", " You can apply again in %1.", {days});
-  }
-  client_.requests.showNoticeBox(language.tr("РЕЗУЛЬТАТ", "RESULT"), text);
+  if (days_until_next <= 0) return text;
+  const std::string days =  // such as "2 days"
+      language.trCount(days_until_next, {"день", "дня", "дней"}, {"day", "days", "days"});
+  return text +
+         language.tr(" Вы сможете снова подать заявку через %1.", " You can apply again in %1.", {days});
 }
 
 // Joining a clan
@@ -225,7 +227,7 @@ void ClanSearch::enterJoinedClan(const Record& answer) {
                             [this] { client_.navigator.showClanHall(); });
 }
 
-// Called after the server has accepted the player. Updates the player's record, and shows a notice.
+// Updates the player's record, and shows a notice.
 void ClanSearch::actuallyJoinClan(const std::string& tag) {
   client_.session->user.clanTag = tag;
   client_.requests.showNoticeBox(client_.language.tr("УРА!", "GREAT!"),

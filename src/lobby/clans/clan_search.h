@@ -28,6 +28,7 @@ class ClanSearch {
   void search(const Requests::Price& price);
   void showSearchResult(const runtime::Record& answer);
   void explainFailedSearch(const runtime::Record& answer);
+  std::string describeApplication(double ms_until_next) const;
 
   // Joining a clan
   void onClanChosen(const Clan& clan);
@@ -35,7 +36,7 @@ class ClanSearch {
   void requestToJoin(const std::string& tag, std::function<void(const runtime::Record& answer)> on_success);
   void confirmApplication();
   void enterJoinedClan(const runtime::Record& answer);
-  void actuallyJoinClan(const std::string& tag);
+  void actuallyJoinClan(const std::string& tag);  // the last step, once the server has accepted the player
 
   Client& client_;
   ClanFounding founding_{client_};

@@ -25,14 +25,18 @@ void Friends::loadSocialUsermaps() {
   platform::ISocialNetworkAPI& network = *client_.launcher.currentAccount()->social_api;
   const std::weak_ptr<GameSession> session = client_.session;
   // First those who have authorized the game, then all. A list isn't set if the network doesn't answer.
-  const auto request_all = [=, &network, this](const std::optional<Users>& authorized_friends) {
-    const Users authorized = authorized_friends.value_or(Users());
-    const auto show = [=, this](const std::optional<Users>& all_friends) {
-      showFriendsAndFindPlayers(session, authorized, all_friends.value_or(Users()));
-    };
-    network.requestFriendList(show);
+  const auto on_answer = [this, &network, session](const std::optional<Users>& authorized) {
+    loadAllFriends(network, session, authorized.value_or(Users()));
   };
-  network.requestAppFriendList(request_all);
+  network.requestAppFriendList(on_answer);
+}
+
+void Friends::loadAllFriends(platform::ISocialNetworkAPI& network, const std::weak_ptr<GameSession>& session,
+                             const Users& authorized) {
+  const auto on_answer = [this, session, authorized](const std::optional<Users>& all) {
+    showFriendsAndFindPlayers(session, authorized, all.value_or(Users()));
+  };
+  network.requestFriendList(on_answer);
 }
 
 // Friends who have authorized the game may never have played it. So the game server is asked who has, and the
@@ -159,9 +163,8 @@ std::vector<Friends::Profile> Friends::friendsFor(FriendFilter filter) const {
   return profiles;
 }
 
-std::vector<platform::SocialNetworkUser> sortBestPossibleAudience(
-    std::vector<platform::SocialNetworkUser> profiles) {
-  const auto likelihood_to_play = [](const platform::SocialNetworkUser& profile) {
+std::vector<Friends::Profile> Friends::sortBestPossibleAudience(std::vector<Profile> profiles) {
+  const auto likelihood_to_play = [](const Profile& profile) {
     std::int32_t likelihood = profile.age;
     const bool is_best_age = profile.age >= 30 && profile.age <= 55;
     if (is_best_age) likelihood *= 2;

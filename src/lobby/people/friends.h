@@ -28,11 +28,15 @@ class Friends {
   void requestSocialUserProfiles(const std::vector<std::string>& uids, std::function<void(bool)> on_end);
 
   void onInviteFriendsClick();
+  // Sorts people who could be invited: those who are most likely to play come first.
+  static std::vector<Profile> sortBestPossibleAudience(std::vector<Profile> profiles);
   // Lets the player choose a friend. `chosen` is null if the player has closed the list.
   void showUserSelector(FriendFilter filter, std::function<void(const Profile* chosen)> callback);
 
  private:
   using Users = platform::ISocialNetworkAPI::Users;
+  void loadAllFriends(platform::ISocialNetworkAPI& network, const std::weak_ptr<GameSession>& session,
+                      const Users& authorized);
   void showFriendsAndFindPlayers(const std::weak_ptr<GameSession>& session, const Users& authorized,
                                  const Users& all);
   void showFriends(const std::weak_ptr<GameSession>& session, const Users& players, const Users& all);
@@ -43,9 +47,5 @@ class Friends {
 
   Client& client_;
 };
-
-// Sorts the profiles so that the people who are most likely to play come first.
-std::vector<platform::SocialNetworkUser> sortBestPossibleAudience(
-    std::vector<platform::SocialNetworkUser> profiles);
 
 }  // namespace lobby

@@ -24,7 +24,7 @@ struct ReceivedMail {
   runtime::RecordPtr attachment;     // the values that the text mentions; null if it has none
   std::optional<Resource> resource;  // a reward for accepting the mail
   bool deleted = false;              // shown in grey until the mailbox is opened again
-  bool accepted = false;             // the player has last tried to accept it, and not to delete it
+  bool accepted = false;             // whether the player's last choice was to accept it
 
   static bool isKnown(std::string_view type);  // whether this version of the game knows the type
   std::uint32_t flags() const;                 // Mailbox::Flag bits; 0 if the type is unknown
