@@ -80,10 +80,10 @@ void ReferralQuest::onReferrerNamed(const std::string& uid) {
   showQuestProgress();
 }
 
+// The server rejects this request unless both tasks are done. The answer is null then.
 void ReferralQuest::takePrize() {
   const auto on_answer = [this](const RecordPtr& answer) {
-    const bool is_granted = answer != nullptr;  // there is no answer either if a task isn't done yet
-    if (is_granted) onPrizeTaken(*answer);
+    if (answer) onPrizeTaken(*answer);
   };
   client_.requests.modalCommand("misc", "take_referral_program_prize", runtime::Record::object(), on_answer);
 }
