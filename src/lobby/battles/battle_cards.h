@@ -1,4 +1,4 @@
-// The cards with which a side begins a battle: its deck, and the hand that is drawn from it.
+// What a deck brings into a battle: the levels of its cards, and the hand with which its side begins.
 #pragma once
 
 #include <cstddef>
@@ -11,8 +11,6 @@
 
 namespace lobby {
 
-// Adds the player's deck with the levels and skills of its cards, and draws a hand.
-void addOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance);
 // Returns the levels that the deck's cards have in the player's collection. The server calls them "grinds".
 CardLevels extract_server_grinds(const GameSession& session, const DeckPreset& deck);
 
@@ -20,7 +18,5 @@ constexpr std::size_t hand_size = 6;
 // Draws a hand of three or four units; the other cards are spells and weapons. Cards are only repeated if the
 // deck has fewer than four different units, or fewer than four different other cards.
 std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance);
-// Removes a random card from `from` and returns it.
-std::string takeRandomCard(std::vector<std::string>& from, runtime::PRNG& chance);
 
 }  // namespace lobby

@@ -126,6 +126,26 @@ BattleData battleAgainstComputer(BattleKind kind, const GameSession& session) {
   return data;
 }
 
+// Returns the units of the deck whose special skill the player has unlocked.
+static std::vector<std::string> extract_skilled_units(const GameSession& session, const DeckPreset& deck) {
+  std::vector<std::string> skilled_units;
+  for (const std::string& id : deck.allUnitCardIds()) {
+    const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
+    const bool has_skill = card && card->fused_skill_level != 0;
+    if (has_skill) skilled_units.push_back(id);
+  }
+  return skilled_units;
+}
+
+void addOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance) {
+  const DeckPreset& deck = session.user.currentDeck();
+  BattleData::Player& player = data.players[0];
+  player.deck = deck.serialize();
+  player.card_levels = extract_server_grinds(session, deck);
+  player.skilled_units = extract_skilled_units(session, deck);
+  player.hand = form_hand(deck, chance);
+}
+
 // The matchmaker's duel message
 
 static std::vector<std::string> toTexts(const runtime::Record& list) {

@@ -53,6 +53,8 @@ struct BattleData {
 // Returns a battle of the player against the computer, with the default values of this kind, but without
 // cards.
 BattleData battleAgainstComputer(BattleKind kind, const GameSession& session);
+// Adds the player's deck with the levels and skills of its cards, and draws a hand.
+void addOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance);
 
 // Parses the matchmaker's duel message. Throws std::runtime_error that says what is wrong with it.
 BattleData readDuel(const runtime::Record& push);

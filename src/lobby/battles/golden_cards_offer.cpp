@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
-#include "lobby/battles/battle_cards.h"
+#include "lobby/battles/card_pile.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
 #include "lobby/rules/enums.h"
@@ -16,18 +16,18 @@ GoldenCardsOffer::Cards GoldenCardsOffer::choose() const {
   User& user = client_.session->user;
   const DeckPreset& deck = user.currentDeck();
   Cards cards;
-  std::vector<std::string> owned;
+  std::vector<std::string> candidates;
   for (const std::string& id : client_.items.special_cards) {
     const std::uint32_t copies_in_deck = deck.getCardsNumber(id);
     cards.for_duel.insert(cards.for_duel.end(), copies_in_deck, id);
-    if (user.inventoryCard(id)) owned.push_back(id);
+    const bool is_owned = user.inventoryCard(id) != nullptr;
+    if (is_owned && copies_in_deck == 0) candidates.push_back(id);
   }
 
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  while (cards.for_duel.size() < DeckPreset::MAX_EXTRA_SPECIAL_CARDS && !owned.empty()) {
-    const std::string id = takeRandomCard(owned, chance);
-    const bool is_in_deck = deck.getCardsNumber(id) > 0;
-    if (is_in_deck) continue;
+  CardPile pile(candidates);
+  while (cards.for_duel.size() < DeckPreset::MAX_EXTRA_SPECIAL_CARDS && !pile.empty()) {
+    const std::string id = pile.draw(chance);
     cards.for_duel.push_back(id);
     cards.not_in_deck.push_back(id);
   }
@@ -43,7 +43,7 @@ void GoldenCardsOffer::offer(std::function<void()> on_decided) {
   dialog.fillup(client_.icons, client_.session->user, cards.for_duel);
   const auto close = [this, &dialog, on_decided] { client_.frame.closeModalDialog(dialog, on_decided); };
   const auto save_and_close = [this, new_cards = cards.not_in_deck, close] {
-    saveDeckWith(new_cards, /*on_saved=*/close);
+    saveDeckWith(new_cards, /*on_answer=*/close);
   };
   const auto show_golden_cards = [this] {
     client_.navigator.showDeck(DeckCategory::SPECIAL, /*on_close=*/{});
@@ -63,9 +63,9 @@ void GoldenCardsOffer::offer(std::function<void()> on_decided) {
   frame.showModalDialog(dialog);
 }
 
-// Adds the cards to the deck. If it can't be saved, it stays as it was, and `on_saved` is called all the
-// same.
-void GoldenCardsOffer::saveDeckWith(const std::vector<std::string>& cards, std::function<void()> on_saved) {
+// Adds the cards to the deck. If the server doesn't save it, the deck stays as it was, and the duel begins
+// without the cards. `on_answer` is called in both cases.
+void GoldenCardsOffer::saveDeckWith(const std::vector<std::string>& cards, std::function<void()> on_answer) {
   User& user = client_.session->user;
   DeckPreset deck = user.currentDeck();  // a copy, until the server has saved it
   for (const std::string& id : cards) deck.appendCard(id, 1);
@@ -73,13 +73,13 @@ void GoldenCardsOffer::saveDeckWith(const std::vector<std::string>& cards, std::
   const std::size_t deck_number = user.currentDeckIndex() + 1;
   const std::string deck_key = "deck_preset" + std::to_string(deck_number);
 
-  const auto on_answer = [this, new_deck, on_saved](const runtime::RecordPtr& answer) {
-    client_.track.CustomEvent(platform::Metric::DECK_AUTOSAVED);
+  const auto handle_answer = [this, new_deck, on_answer](const runtime::RecordPtr& answer) {
+    client_.track.CustomEvent(platform::Metric::DECK_AUTOSAVED);  // counts attempts, whatever the answer is
     const bool is_saved = answer && !answer->contains("error");
     if (is_saved) client_.session->user.currentDeck().reinit(new_deck);
-    on_saved();
+    on_answer();
   };
-  client_.requests.modalServerRequest("deck.save", {{"autosave", true}, {deck_key, new_deck}}, on_answer);
+  client_.requests.modalServerRequest("deck.save", {{"autosave", true}, {deck_key, new_deck}}, handle_answer);
 }
 
 }  // namespace lobby

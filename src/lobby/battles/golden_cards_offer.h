@@ -23,7 +23,7 @@ class GoldenCardsOffer {
     std::vector<std::string> not_in_deck;  // only the new ones
   };
   Cards choose() const;
-  void saveDeckWith(const std::vector<std::string>& cards, std::function<void()> on_saved);
+  void saveDeckWith(const std::vector<std::string>& cards, std::function<void()> on_answer);
 
   Client& client_;
 };

@@ -38,11 +38,12 @@ void Raid::begin(const RaidCandidate& candidate, std::size_t slot) {
                                 on_answer);
 }
 
-// Starts the battle of a raid that the server has accepted. Returns false if the answer is broken. The
-// attempt is used up even then.
+// Starts the battle of a raid that the server has accepted. Returns false if the answer is broken.
 bool Raid::launch(const RaidCandidate& candidate, const Record& answer) {
   try {
     client_.session->user.consumeRaidTrial();
+    // If the game is closed during the battle, the server returns the attempt. It also does so after a broken
+    // answer, because this battle is never marked as ended.
     client_.requests.markBattleStarted();
     const RaidForces forces(answer, client_.items);
     runBattle(candidate, forces, toText(member(answer, "salt")));
@@ -53,33 +54,33 @@ bool Raid::launch(const RaidCandidate& candidate, const Record& answer) {
   }
 }
 
-// Returns a deck with one copy of each card of the hand.
-static std::string deckOfHand(const std::vector<std::string>& hand, const AllItemsDatabase& items) {
+// Gives one side these cards. The deck contains one copy of each card of the hand.
+static void setCards(BattleData::Player& side, const std::vector<std::string>& hand,
+                     const CardLevels& card_levels, const AllItemsDatabase& items) {
   DeckPreset deck(items);
   for (const std::string& id : hand) deck.setCardsNumber(id, 1);
-  return deck.serialize();
+  side.deck = deck.serialize();
+  side.hand = hand;
+  side.card_levels = card_levels;
 }
 
-BattleData raidBattle(const GameSession& session, const RaidForces& forces, const RaidCandidate& candidate,
+BattleData raidBattle(const GameSession& session, const RaidForces& forces, const RaidCandidate& victim,
                       runtime::PRNG& chance) {
   BattleData data = battleAgainstComputer(BattleKind::RAID, session);
-  auto& [player, victim] = data.players;
-  player.card_levels = forces.card_levels;
-  // Shuffled, since the player chooses which units to play in each round
-  player.hand =
-      extract_best_units(session.items, session.user.league(), forces, chance, /*toss_whole_hand=*/true);
-  player.deck = deckOfHand(player.hand, session.items);
+  auto& [player, enemy] = data.players;
+  // Tossed, since the player chooses which units to play in each round
+  const auto best_units =
+      extract_best_units(session.items, session.user.league(), forces, chance, HandOrder::toss_whole_hand);
+  setCards(player, best_units, forces.card_levels, session.items);
 
-  victim.id = candidate.qvuid;
-  victim.name = candidate.name.value_or("");
-  victim.avatar = platform::StaticConfig::GetAvatarUrl(candidate.qvuid, candidate.avatar);
-  victim.rating = candidate.rating;
-  victim.card_levels = candidate.card_levels;
-  const RaidForces& victims_forces = candidate;
-  // Not shuffled: the battle plays the first three in round 1, where only left and right corners fight.
-  victim.hand =
-      extract_best_units(session.items, candidate.league, victims_forces, chance, /*toss_whole_hand=*/false);
-  victim.deck = deckOfHand(victim.hand, session.items);
+  enemy.id = victim.qvuid;
+  enemy.name = victim.name.value_or("");
+  enemy.avatar = platform::StaticConfig::GetAvatarUrl(victim.qvuid, victim.avatar);
+  enemy.rating = victim.rating;
+  // Not tossed, since the computer plays its hand from the first card to the last.
+  const auto victims_units =
+      extract_best_units(session.items, victim.league, /*forces=*/victim, chance, HandOrder::by_round);
+  setCards(enemy, victims_units, victim.card_levels, session.items);
   return data;
 }
 
@@ -98,11 +99,11 @@ void Raid::runBattle(const RaidCandidate& candidate, const RaidForces& forces,
   client_.battles.bootstrapGameplayModule(battle, close_screen_and_finish);
 }
 
-// Reports the result to the server.
+// Reports the result of a battle that the player hasn't left early.
 void Raid::finish(const std::string& signing_salt, bool victory) {
-  const bool retreat = false;  // `runBattle` doesn't report retreats
-  const std::string signature = core::calcSignature({victory, retreat, signing_salt});
-  const Record params = {{"retreat", retreat}, {"victory", victory}, {"signature", signature}};
+  constexpr bool is_retreat = false;  // always sent and signed, although retreats aren't reported
+  const std::string signature = core::calcSignature({victory, is_retreat, signing_salt});
+  const Record params = {{"retreat", is_retreat}, {"victory", victory}, {"signature", signature}};
   const auto on_answer = [this, victory](const RecordPtr& answer) {
     if (answer) showResults(*answer, victory);
   };

@@ -12,7 +12,7 @@ namespace lobby {
 
 class Client;
 
-// `forces`: the player's fused units and card levels
+// Describes the battle. `forces` are the player's fused units and card levels.
 BattleData raidBattle(const GameSession& session, const RaidForces& forces, const RaidCandidate& victim,
                       runtime::PRNG& chance);
 

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "lobby/battles/battle_cards.h"
+#include "lobby/battles/card_pile.h"
 #include "lobby/rules/inventory_item.h"
 #include "runtime/lists.h"
 
@@ -44,8 +45,9 @@ static DeckPreset make_custom_deck_preset(const AllItemsDatabase& items, std::ui
 
 // Returns the cards in random order.
 static std::vector<std::string> toss(std::vector<std::string> cards, runtime::PRNG& chance) {
+  CardPile pile(std::move(cards));
   std::vector<std::string> tossed;
-  while (!cards.empty()) tossed.push_back(takeRandomCard(cards, chance));
+  while (!pile.empty()) tossed.push_back(pile.draw(chance));
   return tossed;
 }
 
@@ -89,16 +91,16 @@ static std::vector<Unit> unitsOf(const DeckPreset& deck, const AllItemsDatabase&
 
 std::vector<std::string> extract_best_units(const AllItemsDatabase& items, std::uint32_t league,
                                             const RaidForces& forces, runtime::PRNG& chance,
-                                            bool toss_whole_hand) {
+                                            HandOrder order) {
   const DeckPreset deck = make_custom_deck_preset(items, league, forces, chance);
   std::vector<Unit> units = unitsOf(deck, items, forces.card_levels);
-  // The vertical trio gets the first choice, but comes last in the hand.
+  // The vertical trio gets the first choice, but is only played in round 2.
   const std::vector<std::string> vertical_trio = takeTrio(units, top, bottom, chance);
   const std::vector<std::string> horizontal_trio = takeTrio(units, left, right, chance);
 
   std::vector<std::string> hand = horizontal_trio;
   hand.insert(hand.end(), vertical_trio.begin(), vertical_trio.end());
-  if (toss_whole_hand) return toss(hand, chance);
+  if (order == HandOrder::toss_whole_hand) return toss(hand, chance);
   return hand;
 }
 

@@ -9,10 +9,17 @@
 
 namespace lobby {
 
-// Returns card ids in the order of the hand: first three units with strong left and right corners, then three
-// with strong top and bottom ones. `toss_whole_hand` shuffles all six.
+// The order of the six units in the hand
+enum class HandOrder {
+  // First three units with strong left and right corners, which fight in round 1; then three with strong top
+  // and bottom ones, which fight in round 2.
+  by_round,
+  toss_whole_hand,  // at random
+};
+
+// Returns the ids of the units.
 std::vector<std::string> extract_best_units(const AllItemsDatabase& items, std::uint32_t league,
                                             const RaidForces& forces, runtime::PRNG& chance,
-                                            bool toss_whole_hand = false);
+                                            HandOrder order = HandOrder::by_round);
 
 }  // namespace lobby

@@ -2,6 +2,7 @@
 
 #include "bridge/battle_kinds.h"
 #include "lobby/battles/battle_cards.h"
+#include "lobby/battles/card_pile.h"
 #include "lobby/data/game_session.h"
 
 namespace lobby {
@@ -49,9 +50,10 @@ BattleData mortalTrial(GameSession& session, runtime::PRNG& chance) {
   BattleData data = battleAgainstComputer(BattleKind::MORTAL, session);
   auto& [player, computer] = data.players;
   const Ids& spells = session.items.spell_cards;
-  Ids pile = spells;
-  pile.insert(pile.end(), spells.begin(), spells.end());  // a second copy of each
-  while (player.hand.size() < hand_size) player.hand.push_back(takeRandomCard(pile, chance));
+  Ids two_of_each = spells;
+  two_of_each.insert(two_of_each.end(), spells.begin(), spells.end());
+  CardPile pile(two_of_each);
+  while (player.hand.size() < hand_size) player.hand.push_back(pile.draw(chance));
 
   // The battle fills the board with the units of both decks.
   const std::string units = deckOf(session, baseUnits(session.items));
@@ -71,9 +73,9 @@ static void drawTwentyUnits(const GameSession& session, BattleData::Player& comp
     std::int32_t min_level, max_level;
   } groups[] = {{2, 0, 2}, {3, 2, 4}, {4, 4, 7}, {5, 8, 8}};
   for (const auto& [tier, min_level, max_level] : groups) {
-    Ids units_of_tier = session.items.cards_by_tier[tier].units;
+    CardPile units_of_tier(session.items.cards_by_tier[tier].units);
     for (int i = 0; i < units_of_each_tier; ++i) {
-      const std::string id = takeRandomCard(units_of_tier, chance);
+      const std::string id = units_of_tier.draw(chance);
       const std::int32_t level = chance.InclusiveRange(min_level, max_level);
       computer.card_levels[id] = static_cast<std::uint32_t>(level);
       computer.hand.push_back(id);
@@ -81,17 +83,14 @@ static void drawTwentyUnits(const GameSession& session, BattleData::Player& comp
   }
 }
 
-// Returns a hand of random units. Different ones are preferred, but a deck may have too few for a hand.
-static Ids drawUnits(Ids units, runtime::PRNG& chance) {
+// Returns a hand of random units. Different ones are preferred, but a deck may have too few for a hand: then
+// the last one is repeated.
+static Ids drawUnits(const Ids& units, runtime::PRNG& chance) {
+  CardPile pile(units);
   Ids hand;
-  while (hand.size() < hand_size) {
-    const bool is_last_unit = units.size() <= 1;
-    if (is_last_unit) {
-      hand.push_back(units.front());  // repeated until the hand is full
-    } else {
-      hand.push_back(takeRandomCard(units, chance));
-    }
-  }
+  while (hand.size() < hand_size && pile.cards().size() > 1) hand.push_back(pile.draw(chance));
+  const std::string& last_unit = pile.cards().front();
+  hand.resize(hand_size, last_unit);
   return hand;
 }
 
