@@ -12,28 +12,37 @@ namespace lobby {
 
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
+// Returns what the dialog says about a victory that has brought a card.
+static core::Text praiseFor(std::uint32_t trial) {
+  if (trial == last_trial) {
+    return {"Испытание позади. Чем дальше вы прошли, тем больше награда!",
+            "The challenge is over. The farther you got, the greater your reward!"};
+  }
+  return {"Вы успешно прошли часть испытания и получаете небольшую награду.",
+          "You've passed a part of the challenge and get a small reward."};
+}
+
 void PortalRewards::take(std::uint32_t trial, const Record& answer) {
-  // The reward consists of coins, and sometimes a card or shards of it.
-  const std::string card_id = toText(member(answer, "reward_card_id"));  // "" if there are only coins
-  const auto* card = client_.items.find<InventoryUnitCardSKU>(card_id);  // then null
-  const InventoryItem* shards = nullptr;
-  if (card) shards = takeCard(*card, answer);  // null if the player gets the complete card
   client_.requests.applyTotals(answer);
   client_.gui.sounds.Play("win");
-
   const std::uint32_t coins = toUnsigned(member(answer, "softcurrency_gain"));
-  if (card) {
-    showCard(trial, {.card = card, .shards = shards, .coins = coins});
-  } else {
-    showCoins(trial, coins);
-  }
+  const std::string card_id = toText(member(answer, "reward_card_id"));  // "" if there are only coins
+  const auto* card = client_.items.find<InventoryUnitCardSKU>(card_id);  // then null
+  if (!card) return showCoins(trial, coins);
+
+  showCard({.victory = true,
+            .text = client_.language.tr(praiseFor(trial)),
+            .coins_amount = coins,
+            .boss_card_sku = card,
+            .boss_card_shards_container = takeCard(*card, answer),
+            .shards_required = client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED});
 }
 
 // Gives the player the card, or some shards of it. Returns the player's shards; null if the card is complete.
 const InventoryItem* PortalRewards::takeCard(const InventoryUnitCardSKU& card, const Record& answer) {
   User& user = client_.session->user;
-  const bool is_card_complete = member(answer, "reward_shard_id").is_null();
-  if (is_card_complete) {
+  const bool has_won_complete_card = member(answer, "reward_shard_id").is_null();
+  if (has_won_complete_card) {
     user.putInventoryConquestUnitCard(card);
     return nullptr;
   }
@@ -52,58 +61,39 @@ void PortalRewards::showCoins(std::uint32_t trial, std::uint32_t coins) {
   client_.frame.showInTurn(dialog, show);
 }
 
-// Shows the card that the player has won, or its shards.
-void PortalRewards::showCard(std::uint32_t trial, const CardReward& reward) {
+// Shows the card or its shards as soon as the dialog isn't used for another result.
+void PortalRewards::showCard(const Dialog_BossResults::Result& result) {
   Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
-  const auto show = [this, &dialog, trial, reward] {
-    fillWithCard(dialog, trial, reward);
-    const core::Text about_shards{"Эти осколки необходимы для получения одной из Карт Портала.",
-                                  "These shards are required to collect a Portal Card."};
-    const auto explain_shards = [this, about_shards] {
-      client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "INFO"),
-                                     client_.language.tr(about_shards));
-    };
-    client_.frame.onClick(dialog.btn_info, explain_shards);
-
-    const bool is_card_complete = !reward.shards;
-    if (is_card_complete) {
-      const auto show_card = [this, card = reward.card] { showNewCard(*card); };
-      client_.frame.closeOnClick(dialog.btn_close, dialog, show_card);
-    } else {
-      client_.frame.closeOnClick(dialog.btn_close, dialog);
-    }
-    client_.frame.showModalDialog(dialog);
-  };
-  client_.frame.showInTurn(dialog, show);
+  client_.frame.showInTurn(dialog, [this, result] { openCard(result); });
 }
 
-// Fills the dialog with the card that the player has won, or its shards.
-void PortalRewards::fillWithCard(Dialog_BossResults& dialog, std::uint32_t trial, const CardReward& reward) {
-  core::Text text{"Вы успешно прошли часть испытания и получаете небольшую награду.",
-                  "You've passed a part of the challenge and get a small reward."};
-  if (trial == last_trial) {
-    text = {"Испытание позади. Чем дальше вы прошли, тем больше награда!",
-            "The challenge is over. The farther you got, the greater your reward!"};
-  }
-  const bool is_collecting_shards = reward.shards != nullptr;
-  const Dialog_BossResults::Result result{
-      .victory = true,
-      .text = client_.language.tr(text),
-      .coins_amount = reward.coins,
-      .boss_card_sku = reward.card,
-      .boss_card_shards_container = reward.shards,
-      .shards_required = client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED,
-      .enable_info_btn = is_collecting_shards};
-  const auto show_card_info = [this, card = reward.card] {
+void PortalRewards::openCard(Dialog_BossResults::Result result) {
+  const InventoryUnitCardSKU* card = result.boss_card_sku;  // in the catalogue, which outlives the dialog
+  const bool is_complete = result.boss_card_shards_container == nullptr;
+  result.enable_info_btn = !is_complete;  // explains the shards
+
+  const auto show_card_info = [this, card] {
     client_.navigator.showCardInfo({.sku = card, .disable_upgrade = true});
   };
-  dialog.fillup(client_.icons, result, show_card_info);
-}
-
-// Called when the player has collected all shards of a card.
-void PortalRewards::showNewCard(const InventoryUnitCardSKU& card) {
-  client_.gui.sounds.Play("prize_mystery");
-  showCompleteCard(client_, card);
+  const auto explain_shards = [this] {
+    const std::string_view text =
+        client_.language.tr("Эти осколки необходимы для получения одной из Карт Портала.",
+                            "These shards are required to collect a Portal Card.");
+    client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "INFO"), text);
+  };
+  const auto show_new_card = [this, card] {
+    client_.gui.sounds.Play("prize_mystery");
+    showCompleteCard(client_, *card);
+  };
+  Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
+  dialog.fillup(client_.icons, result, /*on_card_click_fn=*/show_card_info);
+  client_.frame.onClick(dialog.btn_info, explain_shards);
+  if (is_complete) {
+    client_.frame.closeOnClick(dialog.btn_close, dialog, show_new_card);
+  } else {
+    client_.frame.closeOnClick(dialog.btn_close, dialog);
+  }
+  client_.frame.showModalDialog(dialog);
 }
 
 // Called when the player has lost a trial.

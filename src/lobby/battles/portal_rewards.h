@@ -1,16 +1,14 @@
-// The rewards for victories in the portal: coins, and sometimes a card or shards of it. A dialog shows them.
+// The rewards for victories in the portal: coins, and sometimes a card or shards of it. Dialogs show them.
 #pragma once
 
 #include <cstdint>
 
+#include "lobby/dialogs/dialog_boss_results.h"
 #include "runtime/record.h"
 
 namespace lobby {
 
 class Client;
-class Dialog_BossResults;
-class InventoryItem;
-struct InventoryUnitCardSKU;
 
 class PortalRewards {
  public:
@@ -21,16 +19,10 @@ class PortalRewards {
   void showDefeat();
 
  private:
-  struct CardReward {
-    const InventoryUnitCardSKU* card;  // in the catalogue, which exists as long as the client
-    const InventoryItem* shards;       // the player's shards of this card; null if the card is complete
-    std::uint32_t coins;
-  };
   const InventoryItem* takeCard(const InventoryUnitCardSKU& card, const runtime::Record& answer);
   void showCoins(std::uint32_t trial, std::uint32_t coins);
-  void showCard(std::uint32_t trial, const CardReward& reward);
-  void fillWithCard(Dialog_BossResults& dialog, std::uint32_t trial, const CardReward& reward);
-  void showNewCard(const InventoryUnitCardSKU& card);
+  void showCard(const Dialog_BossResults::Result& result);
+  void openCard(Dialog_BossResults::Result result);
 
   Client& client_;
 };
