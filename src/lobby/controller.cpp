@@ -23,8 +23,8 @@ Controller::Controller(Client& client) : client_(client) {
     showRecipe(client, card, std::move(on_card_fused));
   };
   // The guest on the world map is a goblin that asks a riddle.
-  world_map_visit_.guest = {.find = std::bind_front(&Goblins::chooseGoblin, &goblins_),
-                            .touched = std::bind_front(&Goblins::requestRiddle, &goblins_)};
+  world_map_visit_.setGuest({.find = std::bind_front(&Goblins::chooseGoblin, &goblins_),
+                             .touched = std::bind_front(&Goblins::requestRiddle, &goblins_)});
 }
 
 void Controller::init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data,

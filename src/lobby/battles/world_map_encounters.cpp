@@ -3,6 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/battles/boss_fight.h"
+#include "lobby/battles/boss_revivals.h"
 #include "lobby/battles/deck_check.h"
 #include "lobby/battles/world_map_sync.h"
 #include "lobby/battles/world_map_visit.h"
@@ -11,7 +12,6 @@
 #include "lobby/rules/enums.h"
 #include "lobby/worldmap/places.h"
 #include "lobby/worldmap/tiles.h"
-#include "runtime/lists.h"
 
 namespace lobby {
 
@@ -20,7 +20,7 @@ using platform::Metric;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toUnsigned;
 
 void WorldMapEncounters::handleTouch(const Encounter& encounter) {
-  if (encounter.ressurected) return ressurectBoss(encounter);
+  if (encounter.is_dead_boss) return offerRevival(encounter);
   client_.gui.sounds.Play("gui_click_hard");
   const bool is_boss = encounter.cell.encounter == Cell::ENCOUNTER_BOSS;
   if (!is_boss) return start(encounter);
@@ -131,23 +131,68 @@ void WorldMapEncounters::emptyMine(const Encounter& encounter) {
 
 // Bosses
 
-// The dead boss's cell with its position, as the server stores it
-static std::uint32_t packedCell(const Encounter& dead) {
-  return CellWord::PackCellWithCoords(dead.cell.storageValue(), dead.x, dead.y);
+// Closes the map, and begins the fight.
+void WorldMapEncounters::fight(const Encounter& boss) {
+  client_.gui.sounds.Play("bell");
+  const core::Cell::Boss& picture = Cell::bosses[boss.cell.bossIndex()];
+  const Boss opponent{.id = std::string(picture.filename),
+                      .name = std::string(client_.language.tr(picture.name)),
+                      .power = bossPower({boss.x, boss.y}),
+                      .map_setting = std::string(setting_map_names[boss.cell.setting_id]),
+                      .ressurected = boss.is_dead_boss};
+  const auto handle_result = [this, boss](bool victory) {
+    client_.track.CustomEvent(victory ? Metric::WORLDMAP_BOSS_VICTORY : Metric::WORLDMAP_BOSS_DEFEAT);
+    if (!victory) {
+      if (boss.is_dead_boss) revivals_.rememberDefeatBy(boss);
+      rewards_.showDefeat();
+    } else if (boss.is_dead_boss) {
+      handleVictoryOverRevivedBoss(boss);
+    } else {
+      handleVictory(boss);
+    }
+  };
+  visit_.exit_worldmap(
+      [this, opponent, handle_result] { launchBossFight(client_, opponent, handle_result); });
 }
 
-void WorldMapEncounters::readRevivedBosses(const Record& answer) {
-  paid_revivals_.clear();
-  for (const Record& cell : member(answer, "revived")) {
-    paid_revivals_.push_back(toUnsigned(cell));
-  }
+// Called if the server denies a victory's reward, because the player has fought too often.
+static void explainDeniedReward(Client& client) {
+  client.requests.renewSession();  // restores what the fight has cost, since the server hasn't deducted it
+  const std::string_view text =
+      client.language.tr("Вы столько сражались, что победы пока ничего не приносят. Отдохните!",
+                         "You have fought so much that victories bring nothing for now. Have a rest!");
+  client.requests.showNoticeBox(client.language.tr(captions::attention), text);
 }
+
+// Opens the cells that the boss has blocked, and requests the reward.
+void WorldMapEncounters::handleVictory(const Encounter& boss) {
+  const BossRewards::Reward reward = rewards_.choose(boss.cell, *boss.map);
+  Record params = {{"encounter_type", "boss"}, {"boss_power", bossPower({boss.x, boss.y})}};
+  if (reward.card) {
+    params["reward"] = reward.card->id;
+    params["boss_card_shard_id"] = reward.card->card_shard_id;
+  } else {
+    params["reward"] = reward.bonus->id;
+    params["boss_card_shard_id"] = nullptr;
+  }
+
+  boss.map->unlockBossNeighbors(boss.x, boss.y);
+  sync_.reportNewChanges(*boss.map);  // nothing else does, since the map was closed for the fight
+  const auto on_answer = [this, reward](const RecordPtr& answer) {
+    if (!answer) return;
+    if (answer->contains("error")) return explainDeniedReward(client_);
+    client_.gui.sounds.Play("victory");
+    rewards_.take(reward, *answer);
+  };
+  consume(boss, params, on_answer);
+}
+
+// Revived bosses
 
 // Asks whether to revive a dead boss for a revival point, and then begins the fight.
-void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
-  const bool is_paid = runtime::holds(paid_revivals_, packedCell(dead));
-  const bool can_pay = client_.session->user.ressurectionPoints() > 0;
-  if (!is_paid && !can_pay) {
+void WorldMapEncounters::offerRevival(const Encounter& dead_boss) {
+  const bool is_paid = revivals_.isPaid(dead_boss);
+  if (!is_paid && !revivals_.canPay()) {
     client_.gui.sounds.Play("gui_cancel");
     return;
   }
@@ -164,79 +209,28 @@ void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
                 "You have resurrected this boss already. Do you want to fight him? The reward is honor "
                 "points!"};
   }
-  const auto on_answer = [this, dead, is_paid](bool yes) {
+  const auto on_answer = [this, dead_boss, is_paid](bool yes) {
     if (!yes) return;
-    if (!is_paid) payRessurection(dead);
-    fightRessurectedBoss(dead);
+    if (!is_paid) revivals_.pay(dead_boss);
+    fightRevivedBoss(dead_boss);
   };
   client_.requests.showConfirmationBox(client_.language.tr(captions::confirm), client_.language.tr(question),
                                        on_answer);
 }
 
-// Uses up a revival point. This removes the dead boss from the map, so that it can't be revived twice.
-void WorldMapEncounters::payRessurection(const Encounter& dead) {
-  Cell cell = dead.cell;  // a copy, because the next line empties it
-  dead.map->ressurectBoss(cell, dead.x, dead.y);
-  client_.session->user.consumeRessurectionPoints(1);
-  ++client_.session->user.stats.ressurections;
-}
-
 // Called when the player has paid for the revival, now or earlier. First saves this on the server.
-void WorldMapEncounters::fightRessurectedBoss(const Encounter& dead) {
+void WorldMapEncounters::fightRevivedBoss(const Encounter& dead_boss) {
   visit_.enableMouseEvents(false);
-  const auto on_saved = [this, dead](bool is_saved) {
-    if (is_saved) return fight(dead);
-
-    // Without a connection, the fight can't begin. The player can try it later without paying again.
-    runtime::addOnce(paid_revivals_, packedCell(dead));
-    // So the dead boss, whom paying has removed from the map, returns to it. "Unsafe" means that this change
-    // isn't sent to the server.
-    dead.map->putStorageCellUnsafe(dead.x, dead.y, dead.cell.storageValue());
+  const auto on_saved = [this, dead_boss](bool is_saved) {
+    if (is_saved) return fight(dead_boss);
+    revivals_.postponeFight(dead_boss);
     visit_.enableMouseEvents(true);
   };
-  sync_.commit_queue(*dead.map, on_saved);  // sends the revival to the server
-}
-
-// Closes the map, and begins the fight.
-void WorldMapEncounters::fight(const Encounter& encounter) {
-  client_.gui.sounds.Play("bell");
-  const core::Cell::Boss& picture = Cell::bosses[encounter.cell.bossIndex()];
-  const Boss boss{.id = std::string(picture.filename),
-                  .name = std::string(client_.language.tr(picture.name)),
-                  .power = bossPower({encounter.x, encounter.y}),
-                  .map_setting = std::string(setting_map_names[encounter.cell.setting_id]),
-                  .ressurected = encounter.ressurected};
-  const auto handle_result = [this, encounter, boss](bool victory) {
-    client_.track.CustomEvent(victory ? Metric::WORLDMAP_BOSS_VICTORY : Metric::WORLDMAP_BOSS_DEFEAT);
-    if (!victory) {
-      handleDefeat(encounter);
-    } else if (encounter.ressurected) {
-      handleVictoryOverRessurectedBoss(encounter);
-    } else {
-      handleVictory(encounter, boss.power);
-    }
-  };
-  visit_.exit_worldmap([this, boss, handle_result] { launchBossFight(client_, boss, handle_result); });
-}
-
-void WorldMapEncounters::handleDefeat(const Encounter& encounter) {
-  // Stored until the map is loaded again, which reports the defeat. After that, the revived boss is dead
-  // again. If the game is closed during the fight, the boss can still be fought.
-  if (encounter.ressurected) client_.options.lost_to = packedCell(encounter);
-  rewards_.showDefeat();
-}
-
-// Called if the server denies a victory's reward, because the player has fought too often.
-static void explainDeniedReward(Client& client) {
-  client.requests.renewSession();  // restores what the fight has cost, since the server hasn't deducted it
-  const std::string_view text =
-      client.language.tr("Вы столько сражались, что победы пока ничего не приносят. Отдохните!",
-                         "You have fought so much that victories bring nothing for now. Have a rest!");
-  client.requests.showNoticeBox(client.language.tr(captions::attention), text);
+  sync_.commit_queue(*dead_boss.map, on_saved);
 }
 
 // Requests the honor points for this victory.
-void WorldMapEncounters::handleVictoryOverRessurectedBoss(const Encounter& encounter) {
+void WorldMapEncounters::handleVictoryOverRevivedBoss(const Encounter& boss) {
   client_.session->user.consumeBonusHP();  // the additional health point was only for this fight
   const auto on_answer = [this](const RecordPtr& answer) {
     if (!answer) return;
@@ -248,34 +242,10 @@ void WorldMapEncounters::handleVictoryOverRessurectedBoss(const Encounter& encou
                             "The resurrected boss has fallen, and you come home with honor.");
     processAndShowQuestReward(client_, client_.language.tr(captions::reward), text, *answer);
   };
-  // In spite of its name, "boss_power" is the distance from the castle here, which determines the honor.
-  const double distance = bossDistance({encounter.x, encounter.y});
-  const Record params = {{"boss_power", distance}, {"cell", packedCell(encounter)}};
+  // In this request, "boss_power" is the distance from the castle, which determines the honor.
+  const double distance = bossDistance({boss.x, boss.y});
+  const Record params = {{"boss_power", distance}, {"cell", boss.storedCell()}};
   client_.requests.modalReport("worldmap", "consume_ressurected_boss", params, on_answer);
-}
-
-// Opens the cells that the boss has blocked, and requests the reward.
-void WorldMapEncounters::handleVictory(const Encounter& encounter, double power) {
-  const BossRewards::Reward reward = rewards_.choose(encounter.cell, *encounter.map);
-  Record params = {{"encounter_type", "boss"}};
-  if (reward.card) {
-    params["reward"] = reward.card->id;
-    params["boss_card_shard_id"] = reward.card->card_shard_id;
-  } else {
-    params["reward"] = reward.bonus->id;
-    params["boss_card_shard_id"] = nullptr;
-  }
-  params["boss_power"] = power;
-
-  encounter.map->unlockBossNeighbors(encounter.x, encounter.y);
-  sync_.reportNewChanges(*encounter.map);  // nothing else does, since the map was closed for the fight
-  const auto on_answer = [this, reward](const RecordPtr& answer) {
-    if (!answer) return;
-    if (answer->contains("error")) return explainDeniedReward(client_);
-    client_.gui.sounds.Play("victory");
-    rewards_.take(reward, *answer);
-  };
-  consume(encounter, params, on_answer);
 }
 
 }  // namespace lobby

@@ -6,36 +6,23 @@
 #pragma once
 
 #include <functional>
-#include <memory>
-#include <vector>
 
-#include "core/cell.h"
 #include "lobby/battles/boss_rewards.h"
+#include "lobby/battles/encounter.h"
 #include "runtime/record.h"
 
 namespace lobby {
 
+class BossRevivals;
 class Client;
-class WorldMap;
 class WorldMapSync;
 class WorldMapVisit;
 
-struct Encounter {
-  core::Cell cell;
-  int x = 0, y = 0;
-  std::uint32_t slot = 0;         // index of the cell in the server's storage
-  std::shared_ptr<WorldMap> map;  // outlives its view, which is destroyed when a fight begins
-  bool ressurected = false;       // a dead boss whom the player revives for the fight
-};
-
 class WorldMapEncounters {
  public:
-  WorldMapEncounters(Client& client, WorldMapVisit& visit, WorldMapSync& sync)
-      : client_(client), visit_(visit), sync_(sync) {}
+  WorldMapEncounters(Client& client, WorldMapVisit& visit, WorldMapSync& sync, BossRevivals& revivals)
+      : client_(client), visit_(visit), sync_(sync), revivals_(revivals) {}
 
-  // Called when a map is loaded. Reads the bosses whose revival the player has paid for, but who haven't been
-  // fought yet.
-  void readRevivedBosses(const runtime::Record& answer);
   void handleTouch(const Encounter& encounter);  // called when the player taps the encounter's cell
 
  private:
@@ -48,19 +35,18 @@ class WorldMapEncounters {
   void openChest(const Encounter& encounter);
   void emptyMine(const Encounter& encounter);
 
-  void ressurectBoss(const Encounter& dead);
-  void payRessurection(const Encounter& dead);
-  void fightRessurectedBoss(const Encounter& dead);
-  void fight(const Encounter& encounter);
-  void handleDefeat(const Encounter& encounter);
-  void handleVictoryOverRessurectedBoss(const Encounter& encounter);
-  void handleVictory(const Encounter& encounter, double power);
+  void fight(const Encounter& boss);
+  void handleVictory(const Encounter& boss);
+
+  void offerRevival(const Encounter& dead_boss);
+  void fightRevivedBoss(const Encounter& dead_boss);
+  void handleVictoryOverRevivedBoss(const Encounter& boss);
 
   Client& client_;
   WorldMapVisit& visit_;
   WorldMapSync& sync_;
+  BossRevivals& revivals_;
   BossRewards rewards_{client_};
-  std::vector<std::uint32_t> paid_revivals_;  // cells of dead bosses, as the server stores them
 };
 
 }  // namespace lobby

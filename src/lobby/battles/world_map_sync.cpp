@@ -10,20 +10,13 @@ namespace lobby {
 using runtime::Record, runtime::RecordPtr;
 
 WorldMapSync::WorldMapSync(Client& client) : client_(client) {
+  // A phone may end the game in the background.
   const auto save_changes = [this] {
     if (map_) reportNewChanges(*map_);
   };
-  // Called after standby. The player may have used another device since then, so the map may be outdated.
-  const auto doubt_map = [this] {
-    if (state_ == State::current) state_ = State::unconfirmed;
-  };
-  // Called after the session has been renewed, which happens if another device was used.
-  const auto renew_doubtful_map = [this] {
-    if (map_ && state_ == State::unconfirmed) state_ = State::outdated;
-  };
   deactivation_listener_ = client.application.stage.deactivated.add(save_changes);
-  resume_listener_ = client.loop.resumed.add(doubt_map);
-  renewal_listener_ = client.session_renewed.add(renew_doubtful_map);
+  resume_listener_ = client.loop.resumed.add([this] { doubtMap(); });
+  renewal_listener_ = client.session_renewed.add([this] { handleRenewedSession(); });
 }
 
 void WorldMapSync::open(std::shared_ptr<WorldMap> map) {
@@ -32,6 +25,30 @@ void WorldMapSync::open(std::shared_ptr<WorldMap> map) {
 }
 
 void WorldMapSync::close() { map_.reset(); }
+
+// Doubts
+
+// Called after standby, or if the server hasn't accepted changes.
+void WorldMapSync::doubtMap() {
+  if (state_ == State::current) state_ = State::in_doubt;
+}
+
+// Called when the server has answered while the map was in doubt. If the player has used another device, this
+// answer has scheduled a renewal of the session. It is done at once, and then `handleRenewedSession` is
+// called.
+void WorldMapSync::settleDoubt() {
+  if (client_.requests.isRenewalScheduled()) {
+    client_.requests.renewSession();
+  } else {
+    state_ = State::current;
+  }
+}
+
+void WorldMapSync::handleRenewedSession() {
+  if (map_ && state_ == State::in_doubt) state_ = State::outdated;
+}
+
+// Saving
 
 // Returns the parameters of a request with all unsent changes. After that, the map counts them as sent.
 static Record takeChanges(WorldMap& map) {
@@ -63,30 +80,23 @@ void WorldMapSync::reportNewChanges(WorldMap& map) {
   const bool has_changes = !map.storageQueue().empty();
   if (!has_changes) return;
   const auto on_answer = [this](const RecordPtr& answer) {
-    const bool is_unconfirmed = !answer;  // the server couldn't be reached, or has rejected the changes
-    if (is_unconfirmed && state_ == State::current) state_ = State::unconfirmed;
+    if (!answer) doubtMap();  // the server couldn't be reached, or has rejected the changes
   };
   client_.requests.report("worldmap.commands", takeChanges(map), on_answer);
 }
 
-// If something isn't saved yet, waits for the server, and then calls itself to check again.
+// While something isn't saved or in doubt, waits for the server's answer, and then begins again.
 void WorldMapSync::catchUp(const std::shared_ptr<WorldMap>& map, const std::function<void()>& on_synced) {
   const bool is_outdated = map != map_ || state_ == State::outdated;
   if (is_outdated) return;  // without `on_synced`, which would use the old map
-  // Called when the server has answered. If the player has used another device in the meantime, the answer
-  // has scheduled a renewal of the session.
-  const auto check_again = [this, map, on_synced] {
-    const bool must_renew_session = state_ != State::current && client_.requests.isRenewalScheduled();
-    if (must_renew_session) {
-      client_.requests.renewSession();  // the next call waits for this, and then finds the map outdated
-    } else if (state_ == State::unconfirmed) {
-      state_ = State::current;  // no other device was used
-    }
+
+  const auto begin_again = [this, map, on_synced] {
+    if (state_ == State::in_doubt) settleDoubt();
     catchUp(map, on_synced);
   };
-  const bool must_ask_server = state_ == State::unconfirmed;  // even if there is nothing to save
-  const bool is_waiting = client_.requests.waitForSync(check_again, /*even_if_synced=*/must_ask_server);
-  if (!is_waiting) on_synced();  // all is saved
+  const bool must_ask_server = state_ == State::in_doubt;  // even if there is nothing to save
+  const bool is_waiting = client_.requests.waitForSync(begin_again, /*even_if_synced=*/must_ask_server);
+  if (!is_waiting) on_synced();
 }
 
 void WorldMapSync::deductUnsentPoints() {

@@ -2,8 +2,8 @@
 //
 // The server has to know each change before it accepts a request that depends on it. And if the player has
 // used another device in the meantime, this device's map is outdated, and has to be loaded again. That can't
-// be seen at once: the map is in doubt after standby, or if changes weren't accepted, until the server has
-// answered.
+// be seen at once: after standby, or if changes weren't accepted, the map is in doubt. Then the next answer
+// of the server decides: if another device was used, the session is renewed.
 #pragma once
 
 #include <functional>
@@ -31,24 +31,27 @@ class WorldMapSync {
   void commit_queue(WorldMap& map, std::function<void(bool is_saved)> callback);
   // Sends all changes since the last time in the background, so that the player doesn't have to wait.
   void reportNewChanges(WorldMap& map);
-  // Calls `on_synced` as soon as the server has received all changes, but not if the map turns out to be
-  // outdated.
+  // Calls `on_synced` as soon as the server has received all changes and the map isn't in doubt. If the map
+  // turns out to be outdated, `on_synced` is never called.
   void catchUp(const std::shared_ptr<WorldMap>& map, const std::function<void()>& on_synced);
   // Deducts exploration points that were used since the last report to the server. To be called after each
   // update of the player's record from the server.
   void deductUnsentPoints();
 
  private:
-  Client& client_;
-  // Saves the changes, since a phone may end the game in the background.
-  runtime::Listener deactivation_listener_;
-  runtime::Listener resume_listener_, renewal_listener_;
-  std::shared_ptr<WorldMap> map_;
   enum class State {
-    current,      // as on the server
-    unconfirmed,  // the server may have rejected changes, or the player may have used another device
+    current,   // as on the server
+    in_doubt,  // the server may have rejected changes, or the player may have used another device
     outdated,
-  } state_ = State::current;
+  };
+  void doubtMap();
+  void settleDoubt();
+  void handleRenewedSession();
+
+  Client& client_;
+  runtime::Listener deactivation_listener_, resume_listener_, renewal_listener_;
+  std::shared_ptr<WorldMap> map_;
+  State state_ = State::current;
 };
 
 }  // namespace lobby

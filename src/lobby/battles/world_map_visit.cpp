@@ -26,25 +26,25 @@ WorldMapVisit::~WorldMapVisit() {
   if (wg_map_) wg_map_->removeFromParent();
 }
 
-// Entering
+// Loading the map
 
 void WorldMapVisit::showWorldMap() {
   Screen_WorldMap& map = client_.screens.get<Screen_WorldMap>();
   if (client_.frame.isOpen(map)) return client_.frame.closeScreensAbove(map);
   client_.track.CustomEvent(platform::Metric::VISIT_WORLDMAP);
   client_.track.ScreenView("worldmap");
+  showMapLoading(client_,
+                 /*on_tick=*/[this, entry = Entry::begin_visit]() mutable { loadWhenIdle(entry); });
+}
 
-  // Called in each frame. Loads the map now, and again each time the player has left it for another view and
-  // returns to the loading screen.
-  const auto load_when_idle = [this, was_loaded = false]() mutable {
-    const bool is_on_top = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
-    const bool is_idle = client_.frame.isIdle();  // no transition, dialog, battle or request
-    if (!is_on_top || !is_idle) return;
-    const bool reenter = was_loaded;
-    was_loaded = true;
-    load(reenter);  // the frame isn't idle again before the map covers the loading screen
-  };
-  showMapLoading(client_, load_when_idle);
+// Called in each frame in which the loading screen is on top. Loads the map now, and again each time the
+// player has left it for another view and returns.
+void WorldMapVisit::loadWhenIdle(Entry& entry) {
+  const bool is_on_top = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
+  const bool is_idle = client_.frame.isIdle();  // no transition, dialog, battle or request
+  if (!is_on_top || !is_idle) return;
+  load(entry);  // the frame isn't idle again before the map covers the loading screen
+  entry = Entry::reenter;
 }
 
 void WorldMapVisit::reenterWorldMap() {
@@ -52,8 +52,22 @@ void WorldMapVisit::reenterWorldMap() {
   if (client_.frame.isOpen(map)) {
     client_.frame.closeScreensAbove(map);
   } else {
-    load(/*reenter=*/true);
+    load(Entry::reenter);
   }
+}
+
+void WorldMapVisit::load(Entry entry) {
+  client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = true;
+  Record params = Record::object();
+  const std::optional<std::uint32_t> defeat = revivals_.unreportedDefeat();
+  if (defeat) params["lost_to"] = *defeat;
+
+  const auto on_answer = [this, entry, defeat](const RecordPtr& answer) {
+    if (!answer) return closeMapLoading(client_);
+    if (defeat) revivals_.markDefeatReported();
+    showLoadedMap(*answer, entry);
+  };
+  client_.requests.modalCommand("worldmap", "load", params, on_answer);
 }
 
 // The map's cells in the server's answer; empty before the first visit
@@ -63,60 +77,39 @@ static std::vector<std::uint32_t> savedCellsIn(const Record& answer) {
   return CellWord::unpack(runtime::toText(text));
 }
 
-// `reenter`: the player returns from another view, or the map was outdated. Otherwise a visit begins.
-void WorldMapVisit::load(bool reenter) {
-  client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = true;
-  Record params = Record::object();
-  // The cell of a revived boss who has defeated the player since the map was last loaded. The server doesn't
-  // know about this defeat yet.
-  const std::optional<double> unreported_defeat = client_.options.lost_to;
-  // The options contain the cell's number as a double, but the server expects an integer.
-  if (unreported_defeat) params["lost_to"] = static_cast<std::uint32_t>(*unreported_defeat);
-
-  const auto on_answer = [this, reenter, unreported_defeat](const RecordPtr& answer) {
-    if (!answer) return closeMapLoading(client_);
-    if (unreported_defeat) client_.options.lost_to = std::nullopt;
-    showLoadedMap(*answer, reenter);
-  };
-  client_.requests.modalCommand("worldmap", "load", params, on_answer);
-}
-
 // Shows the map that the server has sent. At the beginning of a visit, an almost discovered map can be reset.
-void WorldMapVisit::showLoadedMap(const Record& answer, bool reenter) {
+void WorldMapVisit::showLoadedMap(const Record& answer, Entry entry) {
   std::vector<std::uint32_t> saved_cells;
   try {
     saved_cells = savedCellsIn(answer);
-    encounters_.readRevivedBosses(answer);
+    revivals_.readPaid(answer);
   } catch (const std::runtime_error& error) {  // don't save an empty map over the player's own
     client_.application.log.write(std::string("invalid world map: ") + error.what());
     return closeMapLoading(client_);
   }
 
-  constexpr std::uint32_t num_cells = WorldMap::MAX_SIZE * WorldMap::MAX_SIZE;
-  const std::uint32_t known_cells = WorldMap::CountKnownCells(saved_cells);
-  const bool is_almost_discovered = known_cells >= almost_discovered * num_cells;
-  const bool is_new_visit = !reenter;
-  if (is_new_visit && is_almost_discovered) return offerReset(saved_cells);
+  if (entry == Entry::begin_visit) {
+    constexpr std::uint32_t num_cells = WorldMap::MAX_SIZE * WorldMap::MAX_SIZE;
+    const std::uint32_t known_cells = WorldMap::CountKnownCells(saved_cells);
+    const bool is_almost_discovered = known_cells >= almost_discovered * num_cells;
+    if (is_almost_discovered) return offerReset(saved_cells);
+    return actually_launch_map(saved_cells, findGuest(saved_cells));
+  }
 
-  // Guests, such as goblins, leave the map while the player is in another view.
-  const bool returns_from_view = reenter && !sync_.isOutdated();
-  actually_launch_map(saved_cells, /*can_have_guest=*/!returns_from_view);
+  // Guests leave the map while the player is in another view, but not if it is only loaded again because it
+  // was outdated.
+  std::optional<CustomObject> guest_on_map;
+  if (sync_.isOutdated()) guest_on_map = findGuest(saved_cells);
+  actually_launch_map(saved_cells, guest_on_map);
 }
 
 // Shows the map after the player's decision.
 void WorldMapVisit::offerReset(const std::vector<std::uint32_t>& saved_cells) {
-  const auto reset_map = [this] {
-    const auto on_answer = [this](const RecordPtr& answer) {
-      if (!answer) return closeMapLoading(client_);
-      actually_launch_map(/*saved_cells=*/{});
-    };
-    client_.requests.modalCommand("worldmap", "reset", /*params=*/Record::object(), on_answer);
-  };
-  const auto on_decision = [this, saved_cells, reset_map](bool yes) {
+  const auto on_decision = [this, saved_cells](bool yes) {
     if (yes) {
-      reset_map();
+      resetMap();
     } else {
-      actually_launch_map(saved_cells);
+      actually_launch_map(saved_cells, findGuest(saved_cells));
     }
   };
   const std::string_view question = client_.language.tr(
@@ -125,24 +118,32 @@ void WorldMapVisit::offerReset(const std::vector<std::uint32_t>& saved_cells) {
   client_.requests.showConfirmationBox(client_.language.tr("КАРТА МИРА", "WORLD MAP"), question, on_decision);
 }
 
+void WorldMapVisit::resetMap() {
+  const auto on_answer = [this](const RecordPtr& answer) {
+    if (!answer) return closeMapLoading(client_);
+    actually_launch_map(/*saved_cells=*/{}, findGuest(/*saved_cells=*/{}));
+  };
+  client_.requests.modalCommand("worldmap", "reset", /*params=*/Record::object(), on_answer);
+}
+
+std::optional<CustomObject> WorldMapVisit::findGuest(std::span<const std::uint32_t> saved_cells) const {
+  if (!guest_.find) return {};
+  return guest_.find(saved_cells);
+}
+
+// Opening the map
+
 // Opens the map's screen. `saved_cells` are the cells that the server has stored; a new map has none.
-void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> saved_cells, bool can_have_guest) {
-  createMap(saved_cells, can_have_guest);
+void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> saved_cells,
+                                        const std::optional<CustomObject>& guest_on_map) {
+  createMap(saved_cells, guest_on_map);
   Screen_WorldMap& screen = client_.screens.get<Screen_WorldMap>();
   setClickHandlers(screen);
   const bool can_ressurect = client_.session->user.ressurectionPointsCap() > 0;
   screen.fillup(*wg_map_, can_ressurect);
-
-  const auto save_and_leave = [this](const Callback& leave) {
-    const auto close_loading_and_leave = [this, leave](bool /*isSaved*/) {
-      closeMapLoading(client_);
-      leave();  // even if the map isn't saved yet, since the request is repeated
-    };
-    sync_.commit_queue(*sync_.map(), close_loading_and_leave);
-  };
-  const auto tick = [this, &screen] { update(screen); };
-  const auto on_end = [this] { destroyMap(); };
-  client_.frame.showScreen(screen, {.onTick = tick, .beforeClose = save_and_leave, .onEnd = on_end});
+  client_.frame.showScreen(screen, {.onTick = [this, &screen] { update(screen); },
+                                    .beforeClose = [this](const Callback& leave) { saveAndLeave(leave); },
+                                    .onEnd = [this] { destroyMap(); }});
   // Otherwise "LOADING THE MAP..." would flash up before and after boss fights.
   client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = false;
 }
@@ -163,16 +164,14 @@ void WorldMapVisit::setClickHandlers(Screen_WorldMap& screen) {
                 [this, buy_ressurection_points] { exit_worldmap(buy_ressurection_points); });
 }
 
-// `can_have_guest`: a figure, such as a goblin, may be on the map.
-void WorldMapVisit::createMap(std::span<const std::uint32_t> saved_cells, bool can_have_guest) {
+void WorldMapVisit::createMap(std::span<const std::uint32_t> saved_cells,
+                              const std::optional<CustomObject>& guest_on_map) {
   GameSession& session = *client_.session;
   // Begins at the place where the last visit ended.
   wg_map_ = std::make_shared<WorldMapWidget>(client_.gui, client_.options, session.encounter_roll_rng,
                                              session.last_worldmap_viewport_target_ws);
   const std::uint32_t seed = platform::StaticConfig::GenerateWorldMapSeed(session.user.qvuid());
   const bool can_ressurect = session.user.ressurectionPointsCap() > 0;
-  std::optional<CustomObject> guest_on_map;  // such as a goblin
-  if (can_have_guest && guest.find) guest_on_map = guest.find(saved_cells);
   sync_.open(wg_map_->fillupBossWorldmap(seed, saved_cells, can_ressurect, guest_on_map));
   handleTouches();
 }
@@ -183,25 +182,17 @@ void WorldMapVisit::handleTouches() {
     if (wg_map_) wg_map_->removeCustomObject();
   };
   wg_map_->object_picked = [this, remove_guest](const CustomObject& touched_guest) {
-    guest.touched(touched_guest, /*leave=*/remove_guest);
+    guest_.touched(touched_guest, /*leave=*/remove_guest);
   };
   wg_map_->discoverable_clicked = [this](int x, int y, const Cell&) { discover(x, y); };
   wg_map_->idle_clicked = [this](const Cell& cell) { explainIdleCell(cell); };
   wg_map_->encounter_touched = [this](const Cell& cell, int x, int y, std::uint32_t slot, bool ressurecting) {
     encounters_.handleTouch(
-        {.cell = cell, .x = x, .y = y, .slot = slot, .map = sync_.map(), .ressurected = ressurecting});
+        {.cell = cell, .x = x, .y = y, .slot = slot, .map = sync_.map(), .is_dead_boss = ressurecting});
   };
 }
 
-// Shows a hint when the player has touched a cell where nothing can be done now.
-void WorldMapVisit::explainIdleCell(const Cell& cell) {
-  core::Text hint{"Исследуйте зеленые поля рядом с вашими землями.",
-                  "Explore the green fields next to your lands."};
-  const bool is_blocked_by_boss = cell.state == Cell::STATE_DISCOVERABLE_LOCKED;
-  if (is_blocked_by_boss)
-    hint = {"Сначала победите босса по соседству.", "First defeat the boss next to it."};
-  client_.screens.get<Screen_WorldMap>().showHint(client_.language.tr(hint));
-}
+// While the map is open
 
 void WorldMapVisit::update(Screen_WorldMap& screen) {
   wg_map_->update();
@@ -214,10 +205,8 @@ void WorldMapVisit::update(Screen_WorldMap& screen) {
   screen.update(
       /*expts=*/{user.explorationPoints(), user.nextExplorationPointRegenTime()},
       /*respts=*/{user.ressurectionPoints(), user.nextRessurectionPointRegenTime()});
-  if (sync_.isOutdated()) renewMap();
+  if (sync_.isOutdated()) renewOutdatedMap();
 }
-
-// Exploring
 
 // Called when the player has touched a cell that can be discovered. Each discovery costs a point.
 void WorldMapVisit::discover(int x, int y) {
@@ -238,8 +227,18 @@ void WorldMapVisit::discover(int x, int y) {
   explored_at_ = client_.application.clock->milliseconds();
 }
 
+// Shows a hint when the player has touched a cell where nothing can be done now.
+void WorldMapVisit::explainIdleCell(const Cell& cell) {
+  core::Text hint{"Исследуйте зеленые поля рядом с вашими землями.",
+                  "Explore the green fields next to your lands."};
+  const bool is_blocked_by_boss = cell.state == Cell::STATE_DISCOVERABLE_LOCKED;
+  if (is_blocked_by_boss)
+    hint = {"Сначала победите босса по соседству.", "First defeat the boss next to it."};
+  client_.screens.get<Screen_WorldMap>().showHint(client_.language.tr(hint));
+}
+
 // Loads the map again, at the same place. Waits until no dialog is open and nobody touches the screen.
-void WorldMapVisit::renewMap() {
+void WorldMapVisit::renewOutdatedMap() {
   const bool is_touched = !client_.application.stage.touches().empty();
   const bool is_busy = !client_.frame.isIdle() || client_.frame.tutorialRuns() || is_touched;
   if (is_busy) return;              // tries again in the next frame
@@ -251,6 +250,15 @@ void WorldMapVisit::enableMouseEvents(bool enable) {
 }
 
 // Leaving
+
+// Called when the player leaves the map with its BACK button, which ends the visit. `leave` closes the map.
+void WorldMapVisit::saveAndLeave(const Callback& leave) {
+  const auto end_visit = [this, leave](bool /*isSaved*/) {
+    closeMapLoading(client_);
+    leave();  // even if the map isn't saved yet, since the request is repeated
+  };
+  sync_.commit_queue(*sync_.map(), end_visit);
+}
 
 void WorldMapVisit::exit_worldmap(Callback on_exited) {
   const auto close_map = [this, on_exited = std::move(on_exited)](bool /*isSaved*/) {

@@ -1,12 +1,14 @@
 // A visit to the player's own world map. The player may leave the map for a shop, the deck or a boss. Its
-// loading screen stays open below, and afterwards loads the map from the server again.
+// loading screen stays open below, and loads the map again when the player returns to it.
 #pragma once
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
+#include "lobby/battles/boss_revivals.h"
 #include "lobby/battles/world_map_encounters.h"
 #include "lobby/battles/world_map_sync.h"
 #include "lobby/worldmap/world_map_widget.h"
@@ -19,44 +21,55 @@ class Screen_WorldMap;
 class WorldMapVisit {
  public:
   using Callback = std::function<void()>;
-
-  explicit WorldMapVisit(Client& client);
-  ~WorldMapVisit();
-
-  // These two open the map. If it is already open, they only close the views above it.
-  void showWorldMap();
-  void reenterWorldMap();               // when the player returns from another view
-  void enableMouseEvents(bool enable);  // does nothing while the map isn't shown
-  // Closes the map and calls `on_exited`. The map opens again when the player returns.
-  void exit_worldmap(Callback on_exited);
-  // To be called after each update of the player's record from the server.
-  void deductUnsentPoints() { sync_.deductUnsentPoints(); }
-
   // A figure, such as a goblin, that may be on the map when a visit begins, until the player touches it.
   struct Guest {
     std::function<std::optional<CustomObject>(std::span<const std::uint32_t> saved_cells)> find;
     std::function<void(const CustomObject& guest, Callback leave)> touched;
-  } guest;
+  };
+
+  explicit WorldMapVisit(Client& client);
+  ~WorldMapVisit();
+  void setGuest(Guest guest) { guest_ = std::move(guest); }
+
+  // These two open the map. If it is already open, they only close the views above it.
+  void showWorldMap();     // begins a visit
+  void reenterWorldMap();  // continues one
+  // Saves and closes the map, and calls `on_exited`. The map is loaded again when the player returns.
+  void exit_worldmap(Callback on_exited);
+  void enableMouseEvents(bool enable);  // does nothing while the map isn't shown
+  // To be called after each update of the player's record from the server.
+  void deductUnsentPoints() { sync_.deductUnsentPoints(); }
 
  private:
-  void load(bool reenter);
-  void showLoadedMap(const runtime::Record& answer, bool reenter);
+  enum class Entry { begin_visit, reenter };  // `reenter`: the player returns from another view
+
+  void loadWhenIdle(Entry& entry);
+  void load(Entry entry);
+  void showLoadedMap(const runtime::Record& answer, Entry entry);
   void offerReset(const std::vector<std::uint32_t>& saved_cells);
-  void actually_launch_map(std::span<const std::uint32_t> saved_cells, bool can_have_guest = true);
-  void createMap(std::span<const std::uint32_t> saved_cells, bool can_have_guest);
+  void resetMap();
+  std::optional<CustomObject> findGuest(std::span<const std::uint32_t> saved_cells) const;
+  void actually_launch_map(std::span<const std::uint32_t> saved_cells,
+                           const std::optional<CustomObject>& guest_on_map);
+  void createMap(std::span<const std::uint32_t> saved_cells, const std::optional<CustomObject>& guest_on_map);
   void setClickHandlers(Screen_WorldMap& screen);
   void handleTouches();
-  void explainIdleCell(const core::Cell& cell);
+
   void update(Screen_WorldMap& screen);  // once a frame, while the map is shown
   void discover(int x, int y);
-  void renewMap();
+  void explainIdleCell(const core::Cell& cell);
+  void renewOutdatedMap();
+
+  void saveAndLeave(const Callback& leave);
   void destroyMap();
 
   Client& client_;
+  Guest guest_;
   WorldMapSync sync_{client_};
   std::shared_ptr<WorldMapWidget> wg_map_;  // null while the map is closed
   double explored_at_ = 0;                  // when the player last explored a cell, in ms
-  WorldMapEncounters encounters_{client_, *this, sync_};
+  BossRevivals revivals_{client_};
+  WorldMapEncounters encounters_{client_, *this, sync_, revivals_};
 };
 
 }  // namespace lobby
