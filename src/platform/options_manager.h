@@ -60,7 +60,7 @@ class OptionsManager {
   Setting<bool> rate_proposal_accepted{player_, "rate_proposal_accepted", false};
   Setting<std::optional<double>> last_rate_proposal_time{player_, "last_rate_proposal_time", {}};
   Setting<std::vector<std::uint32_t>> worldmap_encounter_generators{player_, "wmap_encgens", {}};
-  Setting<int> dungeon_run{player_, "dungeon_run", 0};  // how the last run ended, see DungeonRuns
+  Setting<int> dungeon_run{player_, "dungeon_run", 0};  // whether it can be repeated, see DungeonRuns
   // The cell of the revived boss that has defeated the player. Cleared after this was reported to the server.
   Setting<std::optional<double>> lost_to{player_, "lost_to", {}};
   Setting<std::string> lesson{player_, "lesson", ""};   // the lesson to continue at the next start, or ""

@@ -2,7 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
-#include "lobby/battles/dungeon_run.h"
+#include "lobby/battles/dungeon_entry.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/rewards.h"

@@ -2,103 +2,24 @@
 
 #include <nlohmann/json.hpp>
 
-#include "bridge/battle_kinds.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
 #include "lobby/rules/enums.h"
-#include "runtime/lists.h"
 
 namespace lobby {
 
 using platform::Metric;
-using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
-    runtime::toUnsigned;
-
-// The run
-
-static constexpr char hero_deck[] =
-    "c_red_knight_hero:1;c_blue_mage_hero:1;c_green_ranger_hero:1;c_yellow_assassin_hero:1";
-// Monsters and bosses have the pictures of these units.
-static constexpr char monster_deck[] =
-    "c_red_dwarf:1;c_blue_naga:1;c_green_golem:1;c_yellow_revenant:1;c_red_goblin:1;c_blue_sprite:1;"
-    "c_green_druid:1;c_yellow_posessed:1;c_red_pirate:1;c_blue_titan:1;c_green_kentaur:1;c_yellow_lich:1;"
-    "c_red_duelist:1;c_blue_valkyrie:1;c_green_lizard:1;c_yellow_mummy:1;c_red_cerberus:1;c_blue_unicorn:1;"
-    "c_green_cobra:1;c_yellow_skeleton:1;c_red_pyroman:1;c_blue_captain:1;c_green_fetish:1;"
-    "c_yellow_faceless:1;c_red_ifrit:1;c_blue_spymaster:1;c_green_berserk:1;c_yellow_succubus:1;"
-    "c_red_blacksmith:1;c_blue_poseidon:1;c_green_sentinel:1;c_yellow_viking:1;c_red_phoenix:1;"
-    "c_blue_angel:1;c_green_kong:1;c_yellow_queen:1";
-
-// Reads the server's answer to a request to enter the dungeon.
-DungeonEntry::DungeonEntry(const Record& answer)
-    : boss_encounter_room(toInteger(member(answer, "boss_encounter_room"))),
-      chest_encounter_room(toInteger(member(answer, "chest_encounter_room"))),
-      boss_reward(toText(member(answer, "boss_reward"))),
-      target_recipe(toText(member(answer, "target_recipe"))),
-      difficulty(toNumber(member(answer, "difficulty"))) {}
-
-// The power of the player's units by element, without cards above the player's league
-static std::array<std::uint32_t, CardElementType::MAX_ELEMENTS> elementalPower(const GameSession& session) {
-  const std::uint32_t highest_tier = session.user.league() + 1;  // leagues count from 0, tiers from 1
-  std::array<std::uint32_t, CardElementType::MAX_ELEMENTS> power{};
-  for (const std::string& id : session.items.unit_cards) {
-    const auto* kind = session.items.find<InventoryUnitCardSKU>(id);
-    const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
-    const bool is_usable = card && kind->tier <= highest_tier;
-    if (is_usable) power[kind->element_type] += card->cornersPower();
-  }
-  return power;
-}
-
-// Returns the elements of the heroes that the player can choose: first the clan's, then those of bought
-// heroes.
-static std::vector<std::string> heroesOf(const GameSession& session) {
-  const Clan* clan = session.user_clan();
-  ASSERT(clan, "only for members of a clan");
-  std::vector<std::string> elements;
-  elements.emplace_back(CardElementType::names.at(clan->faction).en);  // factions have their element's number
-  for (const std::string element : {"air", "earth", "fire", "water"}) {
-    const bool is_bought = session.user.inventoryGenericItem("dhero_" + element) != nullptr;
-    if (is_bought) runtime::addOnce(elements, element);
-  }
-  return elements;
-}
-
-// Returns what the battle needs to know about the run.
-static Record dungeonConfiguration(const GameSession& session, const DungeonEntry& entry) {
-  const auto power = elementalPower(session);
-  const std::uint32_t health = std::accumulate(power.begin(), power.end(), 0u);  // the sum of all elements
-  Record configuration = {{"boss_encounter_room", entry.boss_encounter_room},
-                          {"chest_encounter_room", entry.chest_encounter_room},
-                          {"boss_reward", entry.boss_reward},
-                          {"difficulty", entry.difficulty},
-                          {"hp", health},
-                          {"heroes", heroesOf(session)}};
-  for (std::size_t i = 0; i < power.size(); ++i) {
-    const std::string element(CardElementType::names[i].en);
-    configuration[element + "_power"] = power[i];  // such as "fire_power"
-  }
-  const std::string& boss_card = entry.target_recipe;  // bosses guard the recipes of their own cards
-  if (entry.hasBoss()) configuration["boss"] = boss_card;
-  return configuration;
-}
-
-// Returns the description of a run for the battle module.
-BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
-  BattleData data = battleAgainstComputer(BattleKind::DUNGEON, session);
-  data.dungeon_config = runtime::share(dungeonConfiguration(session, entry));
-  auto& [player, enemy] = data.players;
-  player.deck = hero_deck;
-  enemy.id = "enemy";
-  enemy.deck = monster_deck;
-  return data;
-}
+using runtime::member, runtime::Record, runtime::toInteger, runtime::toUnsigned;
 
 // Entering
 
-// State of the last run, stored on the device. If the game is closed during a run, the player may enter once
-// more for free. RUN_LOSS_SHOWN: it was interrupted, and the player knows about the free entry.
-enum LastRun { RUN_FINISHED, RUN_UNFINISHED, RUN_LOSS_SHOWN };
+// Whether the player can repeat a run for free, because the game was closed during it. Stored on the device.
+enum FreeRepetition {
+  REPETITION_UNAVAILABLE,  // the last run has ended, or is itself a repetition
+  REPETITION_AVAILABLE,    // if the run that has begun is interrupted
+  REPETITION_ANNOUNCED     // it was interrupted, and the player has been told
+};
 
 DungeonRuns::DungeonRuns(Client& client)
     : client_(client), frames_(client.loop.enterFrame.add([this] { announceFreeEntryIfDue(); })) {
@@ -110,10 +31,10 @@ DungeonRuns::DungeonRuns(Client& client)
 void DungeonRuns::announceFreeEntryIfDue() {
   const bool is_loading = client_.preloader != nullptr;  // the lobby hasn't been shown yet
   if (is_loading || !client_.session->login->dungeon_is_free) return;
-  if (client_.options.dungeon_run != RUN_UNFINISHED) return;
+  if (client_.options.dungeon_run != REPETITION_AVAILABLE) return;
   if (!client_.frame.isIdle() || client_.frame.tutorialRuns()) return;
 
-  client_.options.dungeon_run = RUN_LOSS_SHOWN;
+  client_.options.dungeon_run = REPETITION_ANNOUNCED;
   const core::Language& language = client_.language;
   const std::string_view message =
       language.tr("Ваш поход в Каземат прервался. Его можно начать заново бесплатно.",
@@ -157,32 +78,30 @@ void DungeonRuns::buyEntry(const Requests::Price& price) {
 // Called when the server has accepted the player. Begins the run.
 void DungeonRuns::handleEntry(const Record& answer) {
   client_.requests.applyTotals(answer);
-  rememberEntry();
+  useUpEntry();
   const DungeonEntry entry(answer);
-  const bool has_chest = entry.chest_encounter_room >= 0;
   if (entry.hasBoss()) client_.track.CustomEvent(Metric::DUNGEON_BOSS_ENCOUNTER);
-  if (has_chest) client_.track.CustomEvent(Metric::DUNGEON_CHEST_ENCOUNTER);
+  if (entry.hasChest()) client_.track.CustomEvent(Metric::DUNGEON_CHEST_ENCOUNTER);
   launchDungeon(entry);
   client_.track.CustomEvent(Metric::DUNGEON_LAUNCHED);
 }
 
-// Stores that a run begins, so that the player can repeat it for free if it is interrupted.
-void DungeonRuns::rememberEntry() {
-  // An entry is free if the player has paid for one without getting a complete run. Either that run was
-  // interrupted, and is repeated now, or the answer to its request got lost, so it only begins now.
+// An entry is free if the player has paid for one without getting a complete run. Either that run was
+// interrupted, and is repeated now; or the answer to its request got lost, and it only begins now.
+void DungeonRuns::useUpEntry() {
   const bool was_free = client_.session->login->dungeon_is_free;
-  const bool repeats_interrupted_run = was_free && client_.options.dungeon_run != RUN_FINISHED;
   client_.session->login->dungeon_is_free = false;
   client_.frame.refill();  // shows the price of the next entry
-  if (repeats_interrupted_run) {
-    client_.options.dungeon_run = RUN_FINISHED;  // already now, because a run can only be repeated once
-    return;
-  }
 
-  // A new run, paid now or by the request whose answer got lost
-  client_.requests.markBattleStarted();  // if the game is closed during the run, the next entry is free
-  client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
-  client_.options.dungeon_run = RUN_UNFINISHED;
+  const bool is_repetition = was_free && client_.options.dungeon_run != REPETITION_UNAVAILABLE;
+  if (is_repetition) {
+    client_.options.dungeon_run = REPETITION_UNAVAILABLE;
+  } else {
+    client_.options.dungeon_run = REPETITION_AVAILABLE;
+    client_.requests
+        .markBattleStarted();  // if the game is closed during the run, the server returns the entry
+    client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
+  }
 }
 
 // Starts the battle module for a run, and reports its end.
@@ -193,8 +112,8 @@ void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
     } else {
       report(entry, end);
     }
-    client_.options.dungeon_run = RUN_FINISHED;
-    client_.requests.markBattleEnded();  // from now on, closing the game brings no free entry
+    client_.options.dungeon_run = REPETITION_UNAVAILABLE;
+    client_.requests.markBattleEnded();  // from now on, the server doesn't return the entry
   };
   client_.battles.bootstrapGameplayModule(dungeonRun(*client_.session, entry), handle_end);
 }

@@ -11,6 +11,47 @@
 
 namespace lobby {
 
+// Explain the kinds of battle
+static constexpr core::Text about_duels{
+    "ДУЭЛЬ — режим битвы против других игроков. В награду можно получить рейтинг и немного монет. "
+    "Рейтинг определяет ваше положение в лиге и доступные вам карты. Количество дуэлей в сутки не "
+    "ограничено.",
+    "DUEL – a battle against another player. A victory brings rating and some coins. Rating decides "
+    "your league and which cards you can use. You can fight as many duels a day as you like."};
+static constexpr core::Text about_raids{
+    "РЕЙД — режим грабежа других игроков. В награду можно получить весомое количество монет. "
+    "Сражаются 6 ваших сильнейших бойцов, даже если их нет в колоде. Количество грабежей в сутки "
+    "ограничено.\n\nРаундов два, а бойцов на оба шесть.\nРаунд 1: нападайте слева и справа.\nРаунд 2: "
+    "нападайте сверху и снизу.\nСоседи не связаны цепью.\nПобеждает тот, у кого осталось больше здоровья.",
+    "RAID – rob another player. A victory brings a considerable amount of coins. Your 6 strongest "
+    "units fight, whether they are in your deck or not. The number of raids a day is "
+    "limited.\n\nThere are two rounds, and six units for both.\nRound 1: attack from the left and "
+    "right.\nRound 2: attack from above and below.\nNeighbors form no chain.\nWhoever has more health left wins."};
+static constexpr core::Text about_dungeon{
+    "КАЗЕМАТ — режим бесконечных подземелий, которые исследует бесстрашный герой. Побеждайте врагов, "
+    "ищите сокровища и рецепты для новых мощных карт. Здоровье героя зависит от уровня ваших карт "
+    "бойцов.\n\nХод — это шаг и удар. Потом ходит враг между стрелками. Павшие враги заряжают умения. "
+    "Враги класса «ближний бой, защита» отражают третий и четвертый ближний удар.",
+    "DUNGEON – an endless mode, where a fearless hero meets hundreds of monsters. Search for treasures "
+    "and bosses who will grant special card recipes. Your hero's health depends on the level of your "
+    "unit cards.\n\nA turn is a step and a hit. Then the enemy between the arrows acts. Fallen enemies "
+    "charge your skills. Enemies of the class 'melee, defense' block the third and fourth melee hit."};
+static constexpr core::Text about_arena{
+    "АРЕНА — режим добровольных дуэлей между игроками. Игроки самостоятельно выбирают противника и "
+    "могут сделать ставку в монетах. Победитель получает ставку, проигравший — теряет.",
+    "ARENA – duels in which players choose their opponent and can bet coins. The winner gets the bet, "
+    "the loser pays it."};
+static constexpr core::Text about_practice{
+    "ПРАКТИКА — режим боя с ботом. Полезен для составления колоды и проверки тактических комбинаций. "
+    "Золотые карты в этом режиме не тратятся.",
+    "PRACTICE – a battle against the computer. Good for building a deck and trying out combinations of "
+    "cards. Golden cards are not used up here."};
+static constexpr core::Text about_world{
+    "МИР — режим исследований. Сражаясь с врагами, вы можете получить уникальные Карты Боссов и "
+    "полезную добычу. На исследования тратятся очки, которые восстанавливаются со временем.",
+    "WORLD – explore a map full of enemies and treasures. Its bosses hold unique Boss Cards. Exploring "
+    "takes points, which are restored over time."};
+
 GameModes::GameModes(Client& client) : client_(client) {
   client.navigator.showGameModeSelection = [this] { showGameModeSelection(); };
 }
@@ -20,23 +61,25 @@ void GameModes::showGameModeSelection() {
   Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   client_.track.CustomEvent(platform::Metric::VISIT_MATCHMAKER);
   client_.track.ScreenView("gamemodes");
-  setClickHandlers();
   setHelpTexts();
+  setClickHandlers();
 
   // Lessons wait for this announcement, and then point at the button, which starts their next mission.
   const auto announce = [this, &screen] {
     client_.frame.announce("the battles are open", screen.btn_practice);
   };
-  const auto update = [this] { updateMarks(); };
-  client_.frame.showScreen(screen, {.fill = [this] { fill(); }, .onOpen = announce, .onTick = update});
+  const auto fill = [this] { showModes(availableModes()); };
+  const auto tick = [this] { update(); };
+  client_.frame.showScreen(screen, {.fill = fill, .onOpen = announce, .onTick = tick});
 }
 
-// Called when the screen opens, and when the player's data may have changed.
-void GameModes::fill() {
+// Returns which battles the player can choose now, and under which conditions.
+Screen_MatchMaking::Modes GameModes::availableModes() const {
   const User& user = client_.session->user;
   const ServerVariables& variables = client_.session->server_vars;
   Screen_MatchMaking::Modes modes;
-  modes.campaign_stage = client_.local_battles.campaign_stage();
+  const std::optional<unsigned> mission = client_.local_battles.nextMission();
+  if (mission) modes.campaign_stage = static_cast<int>(*mission);
   modes.has_clan = user.clanTag.has_value();
   const bool is_dungeon_free = client_.session->login->dungeon_is_free;
   if (!is_dungeon_free) modes.dungeon_price = variables.DUNGEON_PRICE;
@@ -55,24 +98,22 @@ void GameModes::fill() {
   const bool can_enter_arena = static_cast<int>(user.rating()) >= top_league_rating;
   if (!can_enter_arena) modes.arena_rating = top_league_rating;
 
-  client_.screens.get<Screen_MatchMaking>().fillup(modes);
+  return modes;
 }
 
-// Called once a frame. Marks the battles that are worthwhile now, and updates the mission's button.
-void GameModes::updateMarks() {
-  Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
-  const int mission = client_.local_battles.campaign_stage();
-  if (mission != shown_mission_) {  // for instance because the player has skipped the lesson on this screen
-    shown_mission_ = mission;
-    screen.fillupTutorialCampaignStage(mission);
-  }
+void GameModes::showModes(const Screen_MatchMaking::Modes& modes) {
+  client_.screens.get<Screen_MatchMaking>().fillup(modes);
+  shown_modes_ = modes;
+}
 
+// Called once a frame. Marks the battles that are worthwhile now.
+void GameModes::update() {
+  const Screen_MatchMaking::Modes modes = availableModes();
+  if (modes != shown_modes_) showModes(modes);  // for instance because the player has skipped a lesson
+
+  Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   User& user = client_.session->user;
-  const bool is_duel_rewarded = user.firstDuelVictoryRewardAvailable();
-  const bool is_reward_shown = screen.wg_reward.visible;
-  if (is_duel_rewarded && !is_reward_shown) fill();  // shows how many emeralds the reward is
-  screen.wg_duel_excl_icon.visible = is_duel_rewarded;
-  screen.wg_reward.visible = is_duel_rewarded;
+  screen.wg_duel_excl_icon.visible = user.firstDuelVictoryRewardAvailable();
   screen.wg_raid_excl_icon.visible = user.raidPossible();
   screen.wg_wmap_excl_icon.visible = user.explorationPoints() > 0;
 }
@@ -89,77 +130,41 @@ void GameModes::setClickHandlers() {
   frame.onClick(screen.btn_dungeon, [&navigator] { navigator.enterDungeon(); });
   frame.onClick(screen.btn_join_clan, [this] { searchClan(); });
 
-  // During the long lesson, the button for practice starts the lesson's next mission instead.
-  const auto launch_mission_or_practice = [&battles = client_.local_battles] {
-    const bool has_mission = battles.campaign_stage() >= 0;
-    if (has_mission) {
-      battles.launchMission();
-    } else {
-      battles.launchPractice();
-    }
-  };
-  frame.onClick(screen.btn_practice, launch_mission_or_practice);
+  frame.onClick(screen.btn_practice, [this] { launchMissionOrPractice(); });
+
+  // Developers can start the game with a recorded duel. For them, this button shows the duel instead of help.
+  const bool is_developer = client_.session->login->superuser_level.has_value();
+  const bool has_replay = !client_.replay.empty();
+  if (is_developer && has_replay) {
+    frame.onClick(screen.btn_duel_info, [this] { launchReplay(client_, client_.replay); });
+  }
+}
+
+// During the long lesson, the button for practice starts the lesson's next mission instead.
+void GameModes::launchMissionOrPractice() {
+  const std::optional<unsigned> mission = client_.local_battles.nextMission();
+  if (mission) {
+    client_.local_battles.launchMission(*mission);
+  } else {
+    client_.local_battles.launchPractice();
+  }
 }
 
 // Each kind of battle has a small button that explains it.
 void GameModes::setHelpTexts() {
   Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
-  const struct {
-    gui::Button& button;
-    core::Text text;
-  } helps[] = {
-      {screen.btn_duel_info,
-       {"ДУЭЛЬ — режим битвы против других игроков. В награду можно получить рейтинг и немного монет. "
-        "Рейтинг определяет ваше положение в лиге и доступные вам карты. Количество дуэлей в сутки не "
-        "ограничено.",
-        "DUEL – a battle against another player. A victory brings rating and some coins. Rating decides "
-        "your league and which cards you can use. You can fight as many duels a day as you like."}},
-      {screen.btn_raid_info,
-       {"РЕЙД — режим грабежа других игроков. В награду можно получить весомое количество монет. "
-        "Сражаются 6 ваших сильнейших бойцов, даже если их нет в колоде. Количество грабежей в сутки "
-        "ограничено.\n\nРаундов два, а бойцов на оба шесть.\nРаунд 1: нападайте слева и справа.\nРаунд 2: "
-        "нападайте сверху и снизу.\nСоседи не связаны цепью.\nПобеждает тот, у кого осталось больше здоровья.",
-        "RAID – rob another player. A victory brings a considerable amount of coins. Your 6 strongest "
-        "units fight, whether they are in your deck or not. The number of raids a day is "
-        "limited.\n\nThere are two rounds, and six units for both.\nRound 1: attack from the left and "
-        "right.\nRound 2: attack from above and below.\nNeighbors form no chain.\nWhoever has more health left wins."}},
-      {screen.btn_contest_info,
-       {"КАЗЕМАТ — режим бесконечных подземелий, которые исследует бесстрашный герой. Побеждайте врагов, "
-        "ищите сокровища и рецепты для новых мощных карт. Здоровье героя зависит от уровня ваших карт "
-        "бойцов.\n\nХод — это шаг и удар. Потом ходит враг между стрелками. Павшие враги заряжают умения. "
-        "Враги класса «ближний бой, защита» отражают третий и четвертый ближний удар.",
-        "DUNGEON – an endless mode, where a fearless hero meets hundreds of monsters. Search for treasures "
-        "and bosses who will grant special card recipes. Your hero's health depends on the level of your "
-        "unit cards.\n\nA turn is a step and a hit. Then the enemy between the arrows acts. Fallen enemies "
-        "charge your skills. Enemies of the class 'melee, defense' block the third and fourth melee hit."}},
-      {screen.btn_arena_info,
-       {"АРЕНА — режим добровольных дуэлей между игроками. Игроки самостоятельно выбирают противника и "
-        "могут сделать ставку в монетах. Победитель получает ставку, проигравший — теряет.",
-        "ARENA – duels in which players choose their opponent and can bet coins. The winner gets the bet, "
-        "the loser pays it."}},
-      {screen.btn_practice_info,
-       {"ПРАКТИКА — режим боя с ботом. Полезен для составления колоды и проверки тактических комбинаций. "
-        "Золотые карты в этом режиме не тратятся.",
-        "PRACTICE – a battle against the computer. Good for building a deck and trying out combinations of "
-        "cards. Golden cards are not used up here."}},
-      {screen.btn_worldmap_info,
-       {"МИР — режим исследований. Сражаясь с врагами, вы можете получить уникальные Карты Боссов и "
-        "полезную добычу. На исследования тратятся очки, которые восстанавливаются со временем.",
-        "WORLD – explore a map full of enemies and treasures. Its bosses hold unique Boss Cards. Exploring "
-        "takes points, which are restored over time."}}};
-  for (const auto& help : helps) {
-    const auto show_text = [this, text = help.text] {
+  const auto explain_on_click = [this](gui::Button& button, const core::Text& text) {
+    const auto show_text = [this, text] {
       client_.requests.showNoticeBox(client_.language.tr("ПОМОЩЬ", "HELP"), client_.language.tr(text));
     };
-    client_.frame.onClick(help.button, show_text);
-  }
-
-  // Developers can start the game with a recorded duel. For them, the first of these buttons shows the duel.
-  const bool is_developer = client_.session->login->superuser_level.has_value();
-  const bool has_replay = !client_.replay.empty();
-  if (is_developer && has_replay) {
-    client_.frame.onClick(screen.btn_duel_info, [this] { launchReplay(client_, client_.replay); });
-  }
+    client_.frame.onClick(button, show_text);
+  };
+  explain_on_click(screen.btn_duel_info, about_duels);
+  explain_on_click(screen.btn_raid_info, about_raids);
+  explain_on_click(screen.btn_contest_info, about_dungeon);
+  explain_on_click(screen.btn_arena_info, about_arena);
+  explain_on_click(screen.btn_practice_info, about_practice);
+  explain_on_click(screen.btn_worldmap_info, about_world);
 }
 
 // Players need a clan hall before they can join a clan.

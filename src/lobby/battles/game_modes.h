@@ -1,6 +1,8 @@
 // The screen on which the player chooses a kind of battle, opened by `Navigator::showGameModeSelection`.
 #pragma once
 
+#include "lobby/screens/screen_matchmaking.h"
+
 namespace lobby {
 
 class Client;
@@ -11,13 +13,17 @@ class GameModes {
   void showGameModeSelection();
 
  private:
-  void fill();
-  void updateMarks();
-  void setClickHandlers();
   void setHelpTexts();
+  void setClickHandlers();
+  void launchMissionOrPractice();
   void searchClan();
+
+  Screen_MatchMaking::Modes availableModes() const;
+  void showModes(const Screen_MatchMaking::Modes& modes);
+  void update();
+
   Client& client_;
-  int shown_mission_ = -1;  // index of the mission that replaces practice; -1 if there is none
+  Screen_MatchMaking::Modes shown_modes_;
 };
 
 }  // namespace lobby

@@ -72,39 +72,40 @@ void LocalBattles::showPracticeReward(const Record& answer) {
   const std::uint32_t coins = runtime::toUnsigned(runtime::member(answer, "softcurrency_gain"));
 
   Dialog_PracticeVictory& dialog = client_.dialogs.get<Dialog_PracticeVictory>();
-  const auto search_raid = [this] { client_.navigator.searchRaid(); };
-  const auto show_world_map = [this] { client_.navigator.showWorldMap(); };
-  const auto show = [this, &dialog, coins, search_raid, show_world_map] {
+  const auto show = [this, &dialog, coins] {
     dialog.fillup(coins);
     client_.frame.closeOnClick(dialog.btn_close, dialog);
-    client_.frame.onClick(dialog.btn_raid, [this, &dialog, search_raid] {
-      client_.frame.closeModalDialog(dialog, search_raid, Frame::instantly);
-    });
-    client_.frame.onClick(dialog.btn_worldmap, [this, &dialog, show_world_map] {
-      client_.frame.closeModalDialog(dialog, show_world_map, Frame::instantly);
-    });
+    closeAndOpenOnClick(dialog.btn_raid, dialog, [this] { client_.navigator.searchRaid(); });
+    closeAndOpenOnClick(dialog.btn_worldmap, dialog, [this] { client_.navigator.showWorldMap(); });
     client_.frame.showModalDialog(dialog);
   };
   client_.frame.showInTurn(dialog, show);
 }
 
-int LocalBattles::campaign_stage() const {
-  const bool is_long_lesson_running = client_.tutorial.StageEnabled(Tutorial::STAGE_COMPLEX);
-  if (!is_long_lesson_running) return -1;
-  const unsigned next_mission = countPlayedMissions(client_.tutorial.steps_done());
-  if (next_mission >= NUM_MISSIONS) return -1;  // all have been played
-  return static_cast<int>(next_mission);
+// Unlike `Frame::closeOnClick`, closes the dialog without a transition, since another view follows.
+void LocalBattles::closeAndOpenOnClick(gui::Button& button, Dialog_PracticeVictory& dialog,
+                                       std::function<void()> open) {
+  client_.frame.onClick(button, [this, &dialog, open = std::move(open)] {
+    client_.frame.closeModalDialog(dialog, open, Frame::instantly);
+  });
 }
 
-void LocalBattles::launchMission() {
+std::optional<unsigned> LocalBattles::nextMission() const {
+  const bool is_long_lesson_running = client_.tutorial.StageEnabled(Tutorial::STAGE_COMPLEX);
+  if (!is_long_lesson_running) return {};
+  const unsigned played_missions = countPlayedMissions(client_.tutorial.steps_done());
+  if (played_missions >= NUM_MISSIONS) return {};
+  return played_missions;
+}
+
+void LocalBattles::launchMission(unsigned mission) {
   client_.track.CustomEvent(platform::Metric::VISIT_MISSION);
-  const auto mission_idx = static_cast<unsigned>(campaign_stage());
   const auto announce_end = [this](const BattleEnd&) {
     // The long lesson waits for this, and then points to the button.
     gui::Button& btn_back = client_.screens.get<Screen_MatchMaking>().btn_back;
     client_.frame.announce("a mission is over", btn_back);
   };
-  client_.battles.bootstrapGameplayModule(mission(*client_.session, mission_idx), announce_end);
+  client_.battles.bootstrapGameplayModule(missionBattle(*client_.session, mission), announce_end);
 }
 
 }  // namespace lobby

@@ -1,11 +1,19 @@
-// Battles that need no server while they last.
+// Battles that need no server while they last: the first lesson's duel, practice and missions.
 #pragma once
 
+#include <functional>
+#include <optional>
+
 #include "runtime/record.h"
+
+namespace gui {
+class Button;
+}
 
 namespace lobby {
 
 class Client;
+class Dialog_PracticeVictory;
 
 class LocalBattles {
  public:
@@ -14,13 +22,14 @@ class LocalBattles {
   void launchTutorialDuel();
   void launchPractice();  // a battle against the player's own deck, if it is complete
 
-  // Missions, which exist only during the long lesson. A defeat counts like a victory.
-  void launchMission();
-  int campaign_stage() const;  // index of the next mission; -1 if there is none
+  // The long lesson has three missions, counted from 0. A defeat counts like a victory.
+  std::optional<unsigned> nextMission() const;  // not set if the lesson isn't running, or if all are over
+  void launchMission(unsigned mission);
 
  private:
   void fetchPracticeReward();
   void showPracticeReward(const runtime::Record& answer);
+  void closeAndOpenOnClick(gui::Button& button, Dialog_PracticeVictory& dialog, std::function<void()> open);
 
   Client& client_;
 };

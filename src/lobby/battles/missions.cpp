@@ -64,7 +64,7 @@ static const struct {
 static_assert(std::size(missions) == NUM_MISSIONS);
 
 // Returns the battle of a mission. The long lesson has three of them.
-BattleData mission(const GameSession& session, unsigned mission_idx) {
+BattleData missionBattle(const GameSession& session, unsigned mission_idx) {
   ASSERT(mission_idx < NUM_MISSIONS, "there are three missions");
   const auto& row = missions[mission_idx];
   BattleData data = battleAgainstComputer(BattleKind::BOSSDUEL, session);

@@ -5,6 +5,6 @@
 
 namespace lobby {
 
-BattleData mission(const GameSession& session, unsigned mission_idx);
+BattleData missionBattle(const GameSession& session, unsigned mission_idx);  // 0 to 2
 
 }  // namespace lobby
