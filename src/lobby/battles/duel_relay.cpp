@@ -53,14 +53,8 @@ void DuelRelay::subscribeToDuel() {
 
 void DuelRelay::setEventHandler(bridge::LobbyConnection::EventCallback events) {
   send_event_ = std::move(events);
-  std::vector<bridge::Event> early_events;
-  early_events.swap(early_events_);
-
-  const std::weak_ptr relay = alive_;  // expires if the battle destroys the relay when it gets an event
-  for (const bridge::Event& event : early_events) {
-    if (relay.expired()) return;
-    (*send_event_)(event);
-  }
+  const std::vector<bridge::Event> early_events = std::exchange(early_events_, {});
+  for (const bridge::Event& event : early_events) (*send_event_)(event);
 }
 
 void DuelRelay::sendToBattle(const bridge::Event& event) {
@@ -134,9 +128,7 @@ void DuelRelay::handleEnemyTurn(const Record& push) {
   turn.card_index = toInteger(member(push, "card_index"));
   turn.passCardIndex = turn.card_index;
 
-  const std::weak_ptr relay = alive_;  // expires if the battle destroys the relay
   sendToBattle(turn);
-  if (relay.expired()) return;
   const bool is_last_turn = push.contains("result");
   if (is_last_turn) handleEnd(toText(push["result"]));
 }
@@ -158,12 +150,25 @@ void DuelRelay::handleEnd(const std::string& code) {
 void DuelRelay::handleCalledOff() {
   const std::function<void()> on_not_started = std::move(on_not_started_);
   on_not_started_ = [] {};  // so that it is only called once
-  on_not_started();         // may destroy the relay
+  on_not_started();
 }
 
-// The battle's moves
+// The battle's commands
 
-// Called when the player has played a card.
+// Sends what the player has done in this turn. The next command follows when the server has answered.
+void DuelRelay::sendTurn(const Record& command, SuccessCallback on_answer) {
+  if (against_bot_) return commands_.sendUntilAnswered(command);  // the battle needs no answer
+  const auto handle_answer = [this, on_answer](const runtime::RecordPtr& answer) {
+    const bool is_accepted = answer && !answer->contains("__gameplay_error");
+    on_answer(is_accepted);
+    const bool is_last_turn = answer && answer->contains("result");
+    if (is_last_turn) handleEnd(toText(member(*answer, "result")));
+  };
+  commands_.sendUntilAnswered(command, handle_answer);
+}
+
+// Called when the player has played a card. The battle only goes on if the server accepts that. Otherwise it
+// ends after some time, as if the connection was lost.
 void DuelRelay::move(const Move& move, SuccessCallback on_answer) {
   const Fields fields{{"turn", move.turn},
                       {"card_id", orNull(move.cardID)},
@@ -173,25 +178,8 @@ void DuelRelay::move(const Move& move, SuccessCallback on_answer) {
                       {"enemy_hp", move.enemyHealth},
                       {"my_turn_is_over", move.turnIsOver},
                       {"fetched_card_id", orNull(move.drawnCardID)}};
-  const Record turn =
-      commands_.signedCommand("turn", fields, /*fields_without_signature=*/{{"debug_data", nullptr}});
-  if (against_bot_) return commands_.sendUntilAnswered(turn);  // the battle needs no answer
-
-  // The battle only goes on after `on_answer(true)`. If it gets `false` or no answer, it ends after some
-  // time, as if the connection was lost.
-  const auto handle_answer = [this, on_answer](const runtime::RecordPtr& answer) {
-    if (!answer) return on_answer(false);  // the server has rejected the command
-    // `on_answer` may end the battle, and so destroy this relay. Then nothing is left to do here.
-    const std::weak_ptr relay = alive_;  // expires when the relay is destroyed
-    const bool is_accepted = !answer->contains("__gameplay_error");
-    if (is_accepted) on_answer(true);
-    const bool is_destroyed = relay.expired();
-    if (is_destroyed) return;
-
-    const bool is_last_turn = answer->contains("result");
-    if (is_last_turn) handleEnd(toText(member(*answer, "result")));
-  };
-  commands_.sendUntilAnswered(turn, handle_answer);
+  const Fields unsigned_fields{{"debug_data", nullptr}};
+  sendTurn(commands_.signedCommand("turn", fields, unsigned_fields), on_answer);
 }
 
 // Called when the player replaces a card instead of playing one.
@@ -201,36 +189,23 @@ void DuelRelay::pass(const PassedTurn& pass, SuccessCallback on_answer) {
                       {"pass_card_id", orNull(pass.cardID)},
                       {"card_index", pass.cardIndex},
                       {"fetched_card_id", orNull(pass.drawnCardID)}};
-  const Record turn = commands_.signedCommand("turn", fields);
-  if (against_bot_) return commands_.sendUntilAnswered(turn);  // the battle needs no answer
-
-  const auto handle_answer = [on_answer](const runtime::RecordPtr& answer) {
-    const bool is_accepted = answer && !answer->contains("__gameplay_error");
-    on_answer(is_accepted);
-  };
-  commands_.sendUntilAnswered(turn, handle_answer);
+  sendTurn(commands_.signedCommand("turn", fields), on_answer);
 }
 
 // Called when the player's time for a turn has run out.
 void DuelRelay::skipTurn(SuccessCallback on_answer) {
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
-  ++skips_;  // by this number, the server recognizes a command that is sent twice
-  const Record skip =
-      commands_.signedCommand("skip_turn", /*fields=*/{}, /*fields_without_signature=*/{{"skips", skips_}});
-  if (against_bot_) return commands_.sendUntilAnswered(skip);  // the battle needs no answer
-
-  const auto handle_answer = [on_answer](const runtime::RecordPtr& answer) {
-    const bool is_accepted = answer != nullptr;
-    on_answer(is_accepted);
-  };
-  commands_.sendUntilAnswered(skip, handle_answer);
+  ++skips_;
+  const Fields unsigned_fields{
+      {"skips", skips_}};  // by this, the server recognizes a command that is sent twice
+  sendTurn(commands_.signedCommand("skip_turn", /*fields=*/{}, unsigned_fields), on_answer);
 }
 
 // Called when the battle is over on this player's board. The server checks that, and then ends the duel.
 void DuelRelay::checkEndgame(unsigned my_health, unsigned enemy_health, SuccessCallback on_answer) {
   const Fields fields{{"my_hp", my_health}, {"enemy_hp", enemy_health}};
   const auto handle_answer = [this, on_answer](const runtime::RecordPtr& answer) {
-    if (!answer) return on_answer(false);  // the server has rejected the command
+    if (!answer) return on_answer(false);
     // If the server accepts no more checks, the battle gets no answer, and continues when the turn times out.
     const bool is_limit_exceeded = toText(member(*answer, "error")) == "limit_exceeded";
     if (is_limit_exceeded) return;

@@ -1,8 +1,8 @@
-// Connects one side of a duel to the game server: sends signed moves, and receives the opponent's.
+// Connects one side of a duel to the game server: sends signed moves, and receives the opponent's. Any event
+// can end the battle, so the relay has to exist until the end of that turn of the loop.
 #pragma once
 
 #include <functional>
-#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -22,7 +22,7 @@ class DuelRelay {
   using Move = bridge::LobbyConnection::Move;
   using PassedTurn = bridge::LobbyConnection::PassedTurn;
 
-  // `on_not_started` is called if the duel is called off. It may destroy the relay.
+  // `on_not_started` is called if the duel is called off.
   DuelRelay(Client& client, const BattleData& data, std::function<void()> on_not_started);
 
   // Loading
@@ -32,7 +32,8 @@ class DuelRelay {
   void bootstrapFinished();
   bool opponentHasLoaded() const { return opponent_has_loaded_; }
 
-  // The battle's moves. In a duel against a bot, moves get no answer.
+  // The battle's commands. `on_answer` is called with true if the server has accepted the command. In a duel
+  // against a bot, it is only called by `checkEndgame`.
   void move(const Move& move, SuccessCallback on_answer);
   void pass(const PassedTurn& pass, SuccessCallback on_answer);
   void skipTurn(SuccessCallback on_answer);
@@ -45,6 +46,7 @@ class DuelRelay {
   void reportUnansweredCommands();
 
  private:
+  void sendTurn(const runtime::Record& command, SuccessCallback on_answer);
   void handlePush(const runtime::Record& push);
   void handleEnemyTurn(const runtime::Record& push);
   void handleSkippedTurn(const runtime::Record& push);
@@ -65,7 +67,6 @@ class DuelRelay {
   DuelCommands commands_;
   std::optional<bridge::LobbyConnection::EventCallback> send_event_;  // not set until the battle has loaded
   std::vector<bridge::Event> early_events_;  // events that arrived before the battle had loaded
-  std::shared_ptr<char> alive_ = std::make_shared<char>();  // expires with the relay; callbacks check it
 };
 
 }  // namespace lobby

@@ -43,9 +43,8 @@ static core::Text whyNobodyHasWon(const Record& answer) {
 }
 
 void Duels::showUnseenResults(const std::string& uuid, const runtime::RecordPtr& answer) {
-  const bool was_shown_after_login = last_shown_duel_ == uuid;  // by `showLastDuel`
+  if (last_shown_duel_ == uuid) return;
   last_shown_duel_ = uuid;
-  if (was_shown_after_login) return;
   summary_.show({.answer = answer, .results = DuelResults(*answer), .on_close = [] {}});
 }
 
@@ -71,11 +70,8 @@ void Duels::fetch(const Fetch& duel, std::function<void()> on_close) {
 // Called when the server has sent the results of a duel.
 void Duels::handleResults(const Fetch& duel, const runtime::RecordPtr& answer,
                           const std::function<void()>& on_close) {
-  // If the game was closed while it waited for these results, the next run receives them twice: it repeats
-  // the old request (see `showUnseenResults`), and asks for the last duel after the login. One is ignored.
-  const bool was_already_shown = duel.ended_before_login && last_shown_duel_ == duel.uuid;
+  if (last_shown_duel_ == duel.uuid) return on_close();
   last_shown_duel_ = duel.uuid;
-  if (was_already_shown) return on_close();
 
   const DuelResults results(*answer);
   if (!duel.ended_before_login) applyChanges(results);  // otherwise the login record already includes them

@@ -42,7 +42,10 @@ class Duels {
 
   Client& client_;
   DuelSummary summary_{client_};
-  std::string last_shown_duel_;  // uuid of the last duel whose results were shown
+  // The uuid of the last duel whose results were shown. If the game was closed while it waited for them, the
+  // next run receives them twice: it repeats the old request, see `showUnseenResults`, and it asks for the
+  // last duel after the login. Only the first results are shown.
+  std::string last_shown_duel_;
 };
 
 }  // namespace lobby

@@ -1,6 +1,7 @@
 #include "lobby/battles/opponent_wait.h"
 
 #include <nlohmann/json.hpp>
+#include <utility>
 
 #include "bridge/battle_kinds.h"
 #include "core/numbers.h"
@@ -17,7 +18,7 @@ using runtime::member, runtime::Record, runtime::toText;
 
 // Shows a dialog until the server has found an opponent, or until the player cancels the search.
 void OpponentWait::begin(Search search) {
-  search_ = std::make_shared<const Search>(std::move(search));
+  search_ = std::make_shared<Search>(std::move(search));
   auto& transport = *client_.server.transport;
   push_listener_ = transport.notifications.add([this](const Record& push) { handlePush(push); });
   reconnection_listener_ = transport.reconnections.add([this] { handleReconnection(); });
@@ -28,8 +29,8 @@ void OpponentWait::begin(Search search) {
   client_.frame.onClick(dialog.btn_cancel, [this] { cancel(); });
   const auto tick = [this, &dialog] {
     dialog.update();
-    const std::shared_ptr<const Search> running_search = search_;  // null once the dialog is closing
-    if (running_search && running_search->on_tick) running_search->on_tick();
+    const bool is_closing = !running();  // after the end of the wait, the dialog is shown a little longer
+    if (!is_closing && search_->on_tick) search_->on_tick();
   };
   client_.frame.showModalDialog(dialog, {.onTick = tick}, search_->transition);
 }
@@ -37,9 +38,9 @@ void OpponentWait::begin(Search search) {
 // Called when a lost connection is restored. The server may have forgotten the search or the duel.
 void OpponentWait::handleReconnection() {
   if (found_duel_) {
-    sendReady();  // if the server no longer knows the duel, it answers with the duel's end
+    reportReady();  // if the server no longer knows the duel, it answers with the duel's end
   } else {
-    handleLostSearch();
+    search_->on_search_lost();
   }
 }
 
@@ -62,18 +63,12 @@ void OpponentWait::cancelWhenPlayerLeaves() {
   });
 }
 
-// The server may have lost the search. The callback begins it again, or cancels the wait.
-void OpponentWait::handleLostSearch() {
-  const std::shared_ptr<const Search> search = search_;  // keeps the callback alive, even if it ends the wait
-  search->on_search_lost();
-}
-
 // Ends the wait for an opponent, and closes its dialog.
 void OpponentWait::cancel() {
   if (!running()) return;
-  const std::shared_ptr<const Search> search = end();
-  search->give_up();  // notifies the server
-  client_.frame.closeModalDialog(search->dialog, {}, search->transition);
+  const Search search = end();
+  search.give_up();  // notifies the server
+  client_.frame.closeModalDialog(search.dialog, {}, search.transition);
 }
 
 // Handles a message from the server. Other messages than those about the search are ignored.
@@ -104,47 +99,31 @@ void OpponentWait::handleFoundDuel(const Record& push) {
   if (is_against_bot) {
     startFoundDuel();
   } else {
-    sendReady();  // the duel starts when both players are ready
+    reportReady();  // the duel starts when both players are ready
   }
 }
 
 // Called if the server's description of the found duel can't be read.
 void OpponentWait::rejectBrokenDuel(const std::string& uuid) {
-  const std::shared_ptr<const Search> search = end();
-  client_.frame.closeModalDialog(search->dialog);
+  const Search search = end();
+  client_.frame.closeModalDialog(search.dialog);
   // Asking for the results ends the duel for both players.
   client_.duels.queryAndShowDuelResults(uuid, /*on_close=*/{});
 }
 
 // Continues the search, because the duel was called off before it began.
 void OpponentWait::handleCalledOffDuel() {
-  ready_retry_.cancel();
+  ready_report_.reset();
   found_duel_.reset();
   cancelWhenPlayerLeaves();  // again, because this was switched off when the duel was found
-  handleLostSearch();
+  search_->on_search_lost();
 }
 
-// Tells the server that the player is ready, and repeats that until the server accepts or rejects it.
-void OpponentWait::sendReady() {
-  ready_request_.ignoreAnswer();  // a late answer to the previous attempt mustn't cause another retry
-  const auto retry_unless_answered = [this](const runtime::RecordPtr& answer) {
-    const bool is_answered = answer || ready_request_.wasRejected();
-    if (!is_answered && found_duel_) sendReadyLater();  // the server was busy, or the connection was lost
-  };
-  ready_request_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_duel_->session_uuid}},
-                                          retry_unless_answered);
-
-  // If the request can't even be sent, `retry_unless_answered` might only be called much later.
-  const bool is_offline = !ready_request_.sent();
-  if (is_offline) {
-    ready_request_.ignoreAnswer();  // otherwise there would be two retries
-    sendReadyLater();
-  }
-}
-
-void OpponentWait::sendReadyLater() {
-  constexpr double delay = 500;  // milliseconds
-  ready_retry_ = runtime::DelayedCall(client_.application.timers, delay, [this] { sendReady(); });
+// Tells the server that the player is ready. Replaces an earlier report, which may have got lost.
+void OpponentWait::reportReady() {
+  const std::string& uuid = found_duel_->session_uuid;
+  ready_report_.emplace(client_, uuid, /*salt=*/"");
+  ready_report_->sendUntilAnswered({{"command", "able_to_bootstrap"}, {"uuid", uuid}});
 }
 
 // How often a bot makes a bad move: more often against novices and against players with a low MMR
@@ -158,12 +137,12 @@ static double stupidMoveChanceAgainst(const User& user) {
 void OpponentWait::startFoundDuel() {
   BattleData duel = *found_duel_;
   duel.stupid_move_chance = stupidMoveChanceAgainst(client_.session->user);
-  const std::shared_ptr<const Search> search = end();  // also resets `found_duel_`
-  const auto launch = [this, search, duel] {
-    if (search->on_duel) search->on_duel();
+  const Search search = end();  // also resets `found_duel_`
+  const auto launch = [this, on_duel = search.on_duel, duel] {
+    if (on_duel) on_duel();
     launchBattle(duel);
   };
-  client_.frame.closeModalDialog(search->dialog, launch, Frame::instantly);
+  client_.frame.closeModalDialog(search.dialog, launch, Frame::instantly);
 }
 
 // Runs the duel, and then shows its results.
@@ -175,15 +154,17 @@ void OpponentWait::launchBattle(const BattleData& data) {
   client_.battles.bootstrapGameplayModule(data, show_results);
 }
 
-// Ends the wait, but leaves its dialog open. The caller has to keep the result until it is done.
-std::shared_ptr<const OpponentWait::Search> OpponentWait::end() {
+// Ends the wait, but leaves its dialog open. Returns the search that has ended.
+OpponentWait::Search OpponentWait::end() {
   push_listener_.remove();
   reconnection_listener_.remove();
   leave_listener_.remove();
-  ready_retry_.cancel();
+  ready_report_.reset();
   found_duel_.reset();
   if (search_->on_end) search_->on_end();
-  return std::move(search_);  // becomes null
+  const std::shared_ptr<Search> ended = std::exchange(search_, nullptr);
+  client_.application.destroyLater(ended);  // one of its callbacks may be running
+  return *ended;
 }
 
 }  // namespace lobby
