@@ -1,4 +1,4 @@
-// Runs battles: starts the battle module, handles its calls, and shows the lobby again afterwards.
+// Runs battles in the battle module, one at a time, and shows the lobby again afterwards.
 #pragma once
 
 #include <functional>
@@ -6,11 +6,11 @@
 
 #include "bridge/battle_assets.h"
 #include "lobby/battles/battle_data.h"
+#include "lobby/battles/battle_screen.h"
 
 namespace lobby {
 
 class Client;
-class Jukebox;
 
 struct BattleEnd {
   bool retreat = false, victory = false;
@@ -33,13 +33,15 @@ class BattleHost {
 
  private:
   class Battle;
+  void close(const std::shared_ptr<Battle>& battle, BattleEnd how);
   bridge::Session withPicturesAndSounds(bridge::Session session);  // the first call loads them
 
   Client& client_;
-  std::shared_ptr<Battle> battle_;
-  std::unique_ptr<Jukebox> music_;  // stored here, so that it can fade out after the battle
+  BattleScreen screen_{client_};
   const std::shared_ptr<bridge::BattleAssets> assets_ = std::make_shared<bridge::BattleAssets>();
   std::shared_ptr<const bridge::Session> files_;
+  std::shared_ptr<Battle> battle_;  // null while no battle is running
+  CloseCallback on_close_;          // of this battle
 };
 
 }  // namespace lobby

@@ -32,43 +32,54 @@ runtime::PicturePtr BattlePortraits::drawNamePlate(const std::string& name, bool
 void BattlePortraits::loadAvatars(std::function<void()> on_ready) {
   const unsigned me = data_.myIndex(client_.session->user.qvuid());
   const unsigned enemy = 1 - me;
-  loadAvatar(data_.players[me], input_.my_avatar, /*mirrored=*/false);
-  loadAvatar(data_.players[enemy], input_.enemy_avatar, /*mirrored=*/true);
+  loadPlayersAvatar(data_.players[me], input_.my_avatar, /*mirrored=*/false);
+  loadPlayersAvatar(data_.players[enemy], input_.enemy_avatar, /*mirrored=*/true);
 
+  on_ready_ = std::move(on_ready);
+  wait_ = client_.loop.enterFrame.add([this] { finishIfLoaded(); });
   // A timer instead of the clock, since the time on standby doesn't count.
   constexpr double longest_wait = 4000;  // milliseconds
-  patience_ = runtime::DelayedCall(client_.application.timers, longest_wait, /*call=*/{});
-  wait_ = client_.loop.enterFrame.add([this, on_ready = std::move(on_ready)] {
-    const bool are_loaded = input_.my_avatar && input_.enemy_avatar;
-    const bool must_wait = !are_loaded && patience_.pending();
-    if (must_wait) return;
-    if (!input_.my_avatar) useDefaultAvatar(input_.my_avatar);
-    if (!input_.enemy_avatar) useDefaultAvatar(input_.enemy_avatar);
-    wait_.remove();
-    on_ready();
-  });
+  end_of_wait_ =
+      runtime::DelayedCall(client_.application.timers, longest_wait, [this] { useDefaultAvatars(); });
 }
 
-// Sets `avatar`, a member of `input_`, as soon as the picture is loaded.
-void BattlePortraits::loadAvatar(const BattleData::Player& player, runtime::PicturePtr& avatar,
-                                 bool mirrored) {
+// Called in each frame, so that the battle never begins while a picture's callback is running.
+void BattlePortraits::finishIfLoaded() {
+  const bool are_loaded = input_.my_avatar && input_.enemy_avatar;
+  if (!are_loaded) return;
+  cancel();
+  on_ready_();
+}
+
+void BattlePortraits::cancel() {
+  wait_.remove();
+  end_of_wait_.cancel();
+}
+
+void BattlePortraits::loadPlayersAvatar(const BattleData::Player& player, runtime::PicturePtr& avatar,
+                                        bool mirrored) {
   // The picture has the icon of the platform that the player's id begins with. The computer's id, such as
   // "ai", contains no platform, so it gets the same icon as the player.
   const bool is_computer = !User::ValidQVUID(player.id);
   const std::string& platform_owner = is_computer ? client_.session->user.qvuid() : player.id;
   const std::uint32_t login_platform = User::LoginPlatformFromQVUID(platform_owner);
+  loadAvatar(player.avatar, login_platform, mirrored, avatar);
+}
 
+// Sets `avatar`, a member of `input_`, as soon as the picture is loaded.
+void BattlePortraits::loadAvatar(const std::string& url, std::uint32_t login_platform, bool mirrored,
+                                 runtime::PicturePtr& avatar) {
   const auto store = [alive = std::weak_ptr(alive_), &avatar](const runtime::PicturePtr& picture) {
     if (!alive.expired()) avatar = picture;
   };
-  const auto widget = createTriangleAvatarWidget(client_.gui, player.avatar, login_platform, mirrored, store);
-  avatars_.push_back(widget);
+  avatars_.push_back(createTriangleAvatarWidget(client_.gui, url, login_platform, mirrored, store));
 }
 
-// Without an address, the default picture is used, which is there immediately.
-void BattlePortraits::useDefaultAvatar(runtime::PicturePtr& avatar) {
-  const auto store = [&avatar](const runtime::PicturePtr& picture) { avatar = picture; };
-  createTriangleAvatarWidget(client_.gui, /*url=*/"", /*loginplatform=*/0, /*mirror=*/false, store);
+void BattlePortraits::useDefaultAvatars() {
+  for (runtime::PicturePtr* avatar : {&input_.my_avatar, &input_.enemy_avatar}) {
+    const bool is_missing = *avatar == nullptr;
+    if (is_missing) loadAvatar(/*url=*/"", /*login_platform=*/0, /*mirrored=*/false, *avatar);
+  }
 }
 
 }  // namespace lobby
