@@ -128,6 +128,7 @@ static void describeBoss(BattleData::Player& enemy, const Boss& boss, const Boss
   enemy.id = boss.id;
   enemy.name = boss.name;
   enemy.avatar = platform::StaticConfig::GenerateBossAvatarUrl(boss.id);
+  // From 0 to 1000 for the weakest boss, and from 1000 to 6000 for the strongest one
   const auto min_rating = static_cast<std::int32_t>(1000 * boss.power);
   const auto max_rating = static_cast<std::int32_t>(1000 + 5000 * boss.power);
   enemy.rating = static_cast<std::uint32_t>(rating_chance.InclusiveRange(min_rating, max_rating));

@@ -45,86 +45,84 @@ void BossRewards::take(const Reward& reward, const Record& answer) {
   user.consumeBonusHP();  // the additional health point was only for this fight
   ++user.stats.boss_kills;
   client_.requests.applyTotals(answer);
-  const InventoryItem* shards = nullptr;  // stays null if the new shard completes the card
-  if (reward.card) shards = user.appendConquestCardShards(reward.card->id, /*amount=*/1);
-
   client_.track.CustomEvent(Metric::WORLDMAP_BOSS_CONSUMED);
-  if (reward.bonus) client_.track.CustomEvent(reward.bonus->metric);
-  const bool is_card_complete = reward.card && !shards;
-  if (is_card_complete) client_.track.CustomEvent(Metric::WORLDMAP_BOSS_CARDRECEIVED);
-  showVictory(reward, shards, answer);
-}
 
-// `shards`: the player's shards of the reward's card; null if the reward is a bonus or a complete card
-void BossRewards::showVictory(const Reward& reward, const InventoryItem* shards, const Record& answer) {
-  const auto& [card, bonus] = reward;
-  std::string info;  // stays empty for a complete card
-  if (bonus) info = client_.language.tr(resourceOf(bonus->id).help);
-  if (shards) {
-    const std::string card_name = runtime::capitalized(card->name);
-    info = client_.language.tr("Эти осколки необходимы для получения Карты Босса «%1».",
-                               "These shards are required to collect the Boss Card '%1'.", {card_name});
+  const core::Language& language = client_.language;
+  Result result{.victory = true,
+                .text = language.tr("Злодей повержен в честном бою. Теперь все пути открыты!",
+                                    "The enemy is down. Now all roads are open to you!"),
+                .coins_amount = toUnsigned(member(answer, "softcurrency_gain"))};
+  if (reward.bonus) {
+    client_.track.CustomEvent(reward.bonus->metric);
+    result.bonus_type = reward.bonus->id;
+    result.bonus_amount = toUnsigned(member(answer, "resource_gain"));
+    const std::string_view about_bonus = language.tr(resourceOf(reward.bonus->id).help);
+    return showVictory(result, std::string(about_bonus));
   }
 
-  Dialog_BossResults::Result result;
-  result.victory = true;
-  result.text = client_.language.tr("Злодей повержен в честном бою. Теперь все пути открыты!",
-                                    "The enemy is down. Now all roads are open to you!");
-  result.coins_amount = toUnsigned(member(answer, "softcurrency_gain"));
-  result.boss_card_sku = card;
+  const InventoryItem* shards = user.appendConquestCardShards(reward.card->id, /*amount=*/1);
+  result.boss_card_sku = reward.card;
   result.boss_card_shards_container = shards;
   result.shards_required = client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED;
-  if (bonus) result.bonus_type = bonus->id;
-  result.bonus_amount = toUnsigned(member(answer, "resource_gain"));
-  result.enable_info_btn = !info.empty();
-  showResults(result, info);
+  const bool is_card_complete = shards == nullptr;  // with the new shard
+  if (is_card_complete) {
+    client_.track.CustomEvent(Metric::WORLDMAP_BOSS_CARDRECEIVED);
+    return showVictory(result, /*about_reward=*/"");
+  }
+  const std::string card_name = runtime::capitalized(reward.card->name);
+  const std::string about_shards =
+      language.tr("Эти осколки необходимы для получения Карты Босса «%1».",
+                  "These shards are required to collect the Boss Card '%1'.", {card_name});
+  showVictory(result, about_shards);
 }
 
 void BossRewards::showDefeat() {
-  const std::string_view text =
-      client_.language.tr("Босс был слишком хитер и коварен, и вам пришлось отступить.",
-                          "The boss was too cunning, and you had to retreat.");
-  showResults({.text = text});
+  Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
+  const auto show = [this, &dialog] {
+    const std::string_view text =
+        client_.language.tr("Босс был слишком хитер и коварен, и вам пришлось отступить.",
+                            "The boss was too cunning, and you had to retreat.");
+    dialog.fillup(client_.icons, {.text = text});
+    client_.frame.closeOnClick(dialog.btn_close, dialog);
+    client_.frame.showModalDialog(dialog);
+  };
+  client_.frame.showInTurn(dialog, show);
 }
 
-// `info` explains the reward when the player asks for it.
-void BossRewards::showResults(const Dialog_BossResults::Result& result, const std::string& info) {
+// Opens the dialog as soon as it isn't used for another result.
+void BossRewards::showVictory(const Result& result, const std::string& about_reward) {
+  Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
+  client_.frame.showInTurn(dialog, [this, result, about_reward] { openVictory(result, about_reward); });
+}
+
+void BossRewards::openVictory(Result result, const std::string& about_reward) {
   Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
   const auto show_card = [this, card = result.boss_card_sku] {
     const InventoryCard* owned_card = client_.session->user.inventoryCard(card->id);
     client_.navigator.showCardInfo({.sku = card, .item = owned_card, .disable_upgrade = true});
   };
-  const auto explain_reward = [this, info] {
-    client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "INFO"), info);
+  const auto explain_reward = [this, about_reward] {
+    client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "INFO"), about_reward);
   };
-  const auto show = [this, &dialog, result, show_card, explain_reward] {
-    dialog.fillup(client_.icons, result, /*on_card_click_fn=*/show_card);
-    client_.frame.onClick(dialog.btn_info, explain_reward);
-    if (result.victory) {
-      openVictory(dialog);
-    } else {
-      client_.frame.closeOnClick(dialog.btn_close, dialog);
-      client_.frame.showModalDialog(dialog);
-    }
-  };
-  client_.frame.showInTurn(dialog, show);
-}
-
-// Shows the filled dialog. After it, the player may be asked to rate the game.
-void BossRewards::openVictory(Dialog_BossResults& dialog) {
-  const auto propose_to_rate = [this] { tryProposeToRateApp(client_, /*on_close=*/{}); };
-  client_.frame.onClick(dialog.btn_close, [this, &dialog, propose_to_rate] {
+  const auto close = [this, &dialog] {
+    const auto propose_to_rate = [this] { tryProposeToRateApp(client_, /*on_close=*/{}); };
     client_.frame.closeModalDialog(dialog, propose_to_rate, Frame::instantly);
-  });
+  };
+  result.enable_info_btn = !about_reward.empty();
+  dialog.fillup(client_.icons, result, /*on_card_click_fn=*/show_card);
+  client_.frame.onClick(dialog.btn_info, explain_reward);
+  client_.frame.onClick(dialog.btn_close, close);
+
+  Frame::ViewCallbacks callbacks;
   if (client_.videos) {
-    showWithVideoOffer(dialog);
-  } else {
-    client_.frame.showModalDialog(dialog);
+    offerVideo(dialog);
+    callbacks.onTick = [this, &dialog] { showOfferWhileVideosAreReady(dialog); };
   }
+  client_.frame.showModalDialog(dialog, callbacks);
 }
 
-// Shows the results of a victory with buttons for a video, which brings more coins.
-void BossRewards::showWithVideoOffer(Dialog_BossResults& dialog) {
+// Prepares the buttons for a video, which brings more coins.
+void BossRewards::offerVideo(Dialog_BossResults& dialog) {
   const std::uint32_t coins = client_.session->server_vars.REWADS_BOSSCOINS_REWARD;
   const std::string amount = core::FormatPrice(coins);
   dialog.btn_rewads_x2.setText(client_.language.tr("+%1", "+%1 FREE!", {amount}));
@@ -140,15 +138,15 @@ void BossRewards::showWithVideoOffer(Dialog_BossResults& dialog) {
   // Side by side, an icon and the number of coins; both start the video.
   client_.frame.onClick(dialog.btn_rewads, show_video);
   client_.frame.onClick(dialog.btn_rewads_x2, show_video);
+}
 
-  const auto show_buttons_while_videos_are_ready = [this, &dialog] {
-    const bool is_video_used = !dialog.btn_rewads.enabled();
-    if (is_video_used) return;
-    const bool is_ready = client_.adverts->rewardedVideoReady();
-    dialog.btn_rewads.visible = is_ready;
-    dialog.btn_rewads_x2.visible = is_ready;
-  };
-  client_.frame.showModalDialog(dialog, {.onTick = show_buttons_while_videos_are_ready});
+// Called once a frame, until the player closes the dialog.
+void BossRewards::showOfferWhileVideosAreReady(Dialog_BossResults& dialog) {
+  const bool is_video_used = !dialog.btn_rewads.enabled();
+  if (is_video_used) return;
+  const bool is_ready = client_.adverts->rewardedVideoReady();
+  dialog.btn_rewads.visible = is_ready;
+  dialog.btn_rewads_x2.visible = is_ready;
 }
 
 }  // namespace lobby

@@ -35,10 +35,12 @@ class BossRewards {
   void showDefeat();
 
  private:
-  void showVictory(const Reward& reward, const InventoryItem* shards, const runtime::Record& answer);
-  void showResults(const Dialog_BossResults::Result& result, const std::string& info = {});
-  void openVictory(Dialog_BossResults& dialog);
-  void showWithVideoOffer(Dialog_BossResults& dialog);
+  using Result = Dialog_BossResults::Result;
+  // `about_reward` is shown if the player asks what the reward is for. It is empty if nothing is left to say.
+  void showVictory(const Result& result, const std::string& about_reward);
+  void openVictory(Result result, const std::string& about_reward);
+  void offerVideo(Dialog_BossResults& dialog);
+  void showOfferWhileVideosAreReady(Dialog_BossResults& dialog);
 
   Client& client_;
 };

@@ -148,9 +148,8 @@ void DuelRelay::handleEnd(const std::string& code) {
 
 // Called when the server has called off the duel.
 void DuelRelay::handleCalledOff() {
-  const std::function<void()> on_not_started = std::move(on_not_started_);
-  on_not_started_ = [] {};  // so that it is only called once
-  on_not_started();
+  const auto on_not_started = std::exchange(on_not_started_, {});
+  if (on_not_started) on_not_started();  // only once, even if the server repeats the message
 }
 
 // The battle's commands
@@ -195,9 +194,8 @@ void DuelRelay::pass(const PassedTurn& pass, SuccessCallback on_answer) {
 // Called when the player's time for a turn has run out.
 void DuelRelay::skipTurn(SuccessCallback on_answer) {
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
-  ++skips_;
-  const Fields unsigned_fields{
-      {"skips", skips_}};  // by this, the server recognizes a command that is sent twice
+  ++skips_;  // by this number, the server recognizes a command that is sent twice
+  const Fields unsigned_fields{{"skips", skips_}};
   sendTurn(commands_.signedCommand("skip_turn", /*fields=*/{}, unsigned_fields), on_answer);
 }
 

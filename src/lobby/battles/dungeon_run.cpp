@@ -98,8 +98,8 @@ void DungeonRuns::useUpEntry() {
     client_.options.dungeon_run = REPETITION_UNAVAILABLE;
   } else {
     client_.options.dungeon_run = REPETITION_AVAILABLE;
-    client_.requests
-        .markBattleStarted();  // if the game is closed during the run, the server returns the entry
+    // If the game is closed during the run, the server returns the entry.
+    client_.requests.markBattleStarted();
     client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
   }
 }

@@ -129,7 +129,6 @@ void GameModes::setClickHandlers() {
   frame.onClick(screen.btn_raid, [&navigator] { navigator.searchRaid(); });
   frame.onClick(screen.btn_dungeon, [&navigator] { navigator.enterDungeon(); });
   frame.onClick(screen.btn_join_clan, [this] { searchClan(); });
-
   frame.onClick(screen.btn_practice, [this] { launchMissionOrPractice(); });
 
   // Developers can start the game with a recorded duel. For them, this button shows the duel instead of help.
