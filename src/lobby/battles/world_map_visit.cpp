@@ -37,8 +37,8 @@ void WorldMapVisit::showWorldMap() {
                  /*on_tick=*/[this, entry = Entry::begin_visit]() mutable { loadWhenIdle(entry); });
 }
 
-// Called in each frame in which the loading screen is on top. Loads the map now, and again each time the
-// player has left it for another view and returns.
+// Called in each frame in which no map covers the loading screen. Loads the map now, and again each time the
+// player has left it for another view and returns. `entry` says which of the two is next.
 void WorldMapVisit::loadWhenIdle(Entry& entry) {
   const bool is_on_top = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
   const bool is_idle = client_.frame.isIdle();  // no transition, dialog, battle or request
