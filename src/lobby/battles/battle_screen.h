@@ -21,10 +21,11 @@ class BattleScreen {
 
   void open();                                         // creates the display, which is hidden until `show`
   runtime::Container& display() { return *display_; }  // for the battle's pictures; only while it is open
-  void playMusic(
-      const std::string& setting);  // instead of the lobby's; `setting` is what surrounds the board
-  void show();                      // hides the lobby
-  void close();  // shows the lobby again; may be called at any time, even if the battle was never shown
+  void show();                                         // hides the lobby
+  // Plays the battle's music instead of the lobby's. `setting` is what surrounds the board.
+  void playMusic(const std::string& setting);
+  // Shows the lobby again. May be called at any time, even if the battle was never shown.
+  void close();
 
   // The developers' console. If the player isn't a developer, these do nothing.
   void log(const std::string& text);

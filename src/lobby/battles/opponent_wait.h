@@ -52,7 +52,7 @@ class OpponentWait {
   std::shared_ptr<Search> search_;  // null if the player isn't waiting
   runtime::Listener push_listener_, reconnection_listener_, leave_listener_;
   std::optional<BattleData> found_duel_;      // set until the duel begins or is called off
-  std::optional<DuelCommands> ready_report_;  // set while the server may not know that the player is ready
+  std::optional<DuelCommands> ready_report_;  // repeats itself until the server has answered
 };
 
 }  // namespace lobby
