@@ -16,18 +16,19 @@ GoldenCardsOffer::Cards GoldenCardsOffer::choose() const {
   User& user = client_.session->user;
   const DeckPreset& deck = user.currentDeck();
   Cards cards;
-  std::vector<std::string> candidates;
+  std::vector<std::string> owned;
   for (const std::string& id : client_.items.special_cards) {
     const std::uint32_t copies_in_deck = deck.getCardsNumber(id);
     cards.for_duel.insert(cards.for_duel.end(), copies_in_deck, id);
-    const bool is_owned = user.inventoryCard(id) != nullptr;
-    if (is_owned && copies_in_deck == 0) candidates.push_back(id);
+    if (user.inventoryCard(id)) owned.push_back(id);
   }
 
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  CardPile pile(candidates);
+  CardPile pile(owned);
   while (cards.for_duel.size() < DeckPreset::MAX_EXTRA_SPECIAL_CARDS && !pile.empty()) {
     const std::string id = pile.draw(chance);
+    const bool is_in_deck = deck.getCardsNumber(id) > 0;
+    if (is_in_deck) continue;
     cards.for_duel.push_back(id);
     cards.not_in_deck.push_back(id);
   }
