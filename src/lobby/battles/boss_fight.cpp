@@ -17,51 +17,46 @@ namespace lobby {
 
 namespace {
 
-using Boards = std::vector<std::string>;
-
 // How strong the bosses are at a certain distance from the castle
 struct BossTier {
   std::uint32_t health;
-  const Boards& boards;
+  std::vector<std::string> boards;  // one of them is chosen at random
   BossDeckLimits cards;
   std::int32_t revived_level;  // level of all cards if the boss has been revived
 };
 
 }  // namespace
 
-static const Boards near_boards{"mode_boss1"}, middle_boards{"mode_boss1", "mode_boss2"},
-    far_boards{"mode_boss3", "mode_boss4"};
-
 // From the weakest bosses to the strongest ones
 static const BossTier boss_tiers[] = {
-    {.health = 2, .boards = near_boards, .cards = {.league = 0, .levels = {0, 0}}, .revived_level = 1},
+    {.health = 2, .boards = {"mode_boss1"}, .cards = {.league = 0, .levels = {0, 0}}, .revived_level = 1},
     {.health = 2,
-     .boards = near_boards,
+     .boards = {"mode_boss1"},
      .cards = {.league = 1, .levels = {0, 1}, .num_golden_cards = 1, .golden_cards = {"sp_red_smash"}},
      .revived_level = 2},
     {.health = 3,
-     .boards = middle_boards,
+     .boards = {"mode_boss1", "mode_boss2"},
      .cards = {.league = 1,
                .levels = {1, 2},
                .num_golden_cards = 2,
                .golden_cards = {"sp_red_smash", "sp_green_toxin"}},
      .revived_level = 2},
     {.health = 3,
-     .boards = middle_boards,
+     .boards = {"mode_boss1", "mode_boss2"},
      .cards = {.league = 2,
                .levels = {1, 3},
                .num_golden_cards = 2,
                .golden_cards = {"sp_red_smash", "sp_green_toxin", "sp_yellow_cloack"}},
      .revived_level = 3},
     {.health = 3,
-     .boards = far_boards,
+     .boards = {"mode_boss3", "mode_boss4"},
      .cards = {.league = 2,
                .levels = {2, 4},
                .num_golden_cards = 3,
                .golden_cards = {"sp_red_smash", "sp_green_toxin", "sp_yellow_cloack", "sp_red_berserk"}},
      .revived_level = 4},
     {.health = 4,
-     .boards = far_boards,
+     .boards = {"mode_boss3", "mode_boss4"},
      .cards = {.league = 3,
                .levels = {3, 4},
                .fused_units = true,
@@ -70,7 +65,7 @@ static const BossTier boss_tiers[] = {
                                 "sp_green_toxin"}},
      .revived_level = 4},
     {.health = 5,
-     .boards = far_boards,
+     .boards = {"mode_boss3", "mode_boss4"},
      .cards = {.league = 3,
                .levels = {3, 5},
                .fused_units = true,
@@ -79,7 +74,7 @@ static const BossTier boss_tiers[] = {
                                 "sp_green_voodoo", "sp_blue_antimagic"}},
      .revived_level = 5},
     {.health = 6,
-     .boards = far_boards,
+     .boards = {"mode_boss3", "mode_boss4"},
      .cards = {.league = 4,
                .levels = {4, 5},
                .fused_units = true,
@@ -88,7 +83,7 @@ static const BossTier boss_tiers[] = {
                                 "sp_red_suicide", "sp_yellow_evaporate", "sp_red_berserk"}},
      .revived_level = 6},
     {.health = 7,
-     .boards = far_boards,
+     .boards = {"mode_boss3", "mode_boss4"},
      .cards = {.league = 4,
                .levels = {5, 6},
                .fused_units = true,
@@ -98,7 +93,7 @@ static const BossTier boss_tiers[] = {
                                 "sp_red_suicide"}},
      .revived_level = 7},
     {.health = 8,
-     .boards = far_boards,
+     .boards = {"mode_boss3", "mode_boss4"},
      .cards = {.league = 4,
                .levels = {6, 7},
                .fused_units = true,
