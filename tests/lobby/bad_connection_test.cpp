@@ -487,7 +487,7 @@ TEST_F(BadConnectionTest, ProgressMadeWhileTheSessionIsRenewedIsKept) {
   pauseServer();
   client->requests.renewSession();
   wait(100ms);
-  finalizeTutorial(*client, "tut_goldmine", /*steps_done=*/-1);  // -1: the lesson was skipped
+  lobby::skipLesson(*client, "tut_goldmine");
   resumeServer();
 
   // The data without the lesson arrive within these frames. They mustn't replace the progress for a moment.

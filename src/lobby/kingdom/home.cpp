@@ -1,50 +1,26 @@
 #include "lobby/kingdom/home.h"
 
 #include "lobby/client.h"
+#include "lobby/kingdom/home_frame_rate.h"
 #include "lobby/rules/daily_quest.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/tutorial_stages.h"
 #include "lobby/screens/notifications.h"
 #include "lobby/screens/screen_lobby.h"
-#include "runtime/idle_frame_rate.h"
-#include "runtime/lists.h"
 
 namespace lobby {
-
-// Frames are only drawn if something has changed. A single one may only update a countdown, but two in a row
-// mean that something moves.
-struct MotionDetector {
-  int drawn_before = 0, drawn_in_a_row = 0;
-
-  // Called once a frame, with the number of frames that have been drawn since the game's start. Returns true
-  // if the last two frames were drawn.
-  bool detectMotion(int drawn_in_total) {
-    const bool is_drawn = drawn_in_total != drawn_before;
-    drawn_before = drawn_in_total;
-    if (is_drawn) {
-      ++drawn_in_a_row;
-    } else {
-      drawn_in_a_row = 0;
-    }
-    return drawn_in_a_row >= 2;
-  }
-};
 
 void Home::showLobbyScreen() {
   Screen_Lobby& screen = client_.screens.get<Screen_Lobby>();
   client_.track.ScreenView("lobby");
   handleClicks();
 
-  // While nothing moves, a low frame rate saves power.
-  constexpr double idle_frame_rate = 10;  // frames per second, enough for countdowns
-  const auto idle_rate = std::make_shared<runtime::IdleFrameRate>(client_.application, idle_frame_rate);
-  // Called in each frame. `detector` keeps its state between the calls.
-  const auto tick = [this, &screen, idle_rate, detector = MotionDetector()]() mutable {
+  const auto frame_rate = std::make_shared<HomeFrameRate>(client_.application);
+  // Called in each frame.
+  const auto tick = [this, &screen, frame_rate] {
     updateMarks();
     screen.update(*client_.session, client_.frame.tutorialRuns());
-    const bool is_moving = detector.detectMotion(client_.application.framesDrawn());
-    const bool is_battle_running = !client_.gui.displayList.container().visible;  // battles hide the lobby
-    idle_rate->lowerWhileCalm(/*isCalm=*/!is_moving && !is_battle_running);
+    frame_rate->update(/*is_lobby_visible=*/client_.gui.displayList.container().visible);
   };
   client_.frame.showScreen(screen, {.fill = [this] { updateLobby(); }, .onTick = tick});
 }
@@ -63,7 +39,7 @@ void Home::handleClicks() {
   });
   frame.onClick(screen.btn_deck_builder, [&go] { go.showDeck(DeckCategory::UNIT, /*on_close=*/{}); });
   frame.onClick(screen.btn_shop, [&go] { go.showShop(ShopItemType::CATEGORY_BOOSTERS, /*on_close=*/{}); });
-  frame.onClick(screen.btn_workshop, [&go] { go.showRanking(); });  // in spite of its name
+  frame.onClick(screen.btn_workshop, [&go] { go.showRanking(); });  // its caption is "TOP-100"
   frame.onClick(screen.wg_portal, [&go] { go.showPortal(); });
   frame.onClick(screen.friends_ribbon.wg_slot_refprog, [&go] { go.showReferralProgram(); });
 

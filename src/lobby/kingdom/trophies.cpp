@@ -17,12 +17,13 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, run
 
 namespace {
 
+// What is special about the common contents of chests
 struct Content {
-  std::string_view type;  // a resource, or cards, which are shown one by one
+  std::string_view type;  // a resource such as "coins", or "specialcards"
   Metric::Id found;
   core::Text text;
 };
-constexpr Content contents[] = {
+constexpr Content common_contents[] = {
     {InventoryTrophy::CONTENT_COINS,
      Metric::TROPHY_CONTAINS_COINS,
      {"Из волшебного ларца выпадают звонкие монеты. Новый повод усилить вашу колоду:",
@@ -42,6 +43,16 @@ constexpr Content contents[] = {
       "You've found some golden cards inside the chest. They will give you an advantage in future duels:"}},
 };
 
+// Shows how much of this the chest contained, and reports it to analytics.
+void showContent(Client& client, const std::string& type, std::uint32_t amount,
+                 std::function<void()> on_close = {}) {
+  const Content* content = std::ranges::find(common_contents, type, &Content::type);
+  const bool is_common = content != std::end(common_contents);
+  const core::Text& text = is_common ? content->text : resourceOf(type).help;
+  showCollectedResources(client, client.language.tr(text), type, amount, std::move(on_close));
+  if (is_common) client.track.CustomEvent(content->found);
+}
+
 }  // namespace
 
 Trophies::Trophies(Client& client) : client_(client) {
@@ -55,7 +66,7 @@ void Trophies::showTrophies(const runtime::Done& on_close) {
   const auto fill = [this, &screen] {
     screen.fillup(*client_.session, {.open = [this](const std::string& chest) { open(chest); },
                                      .speedup = [this](const std::string& chest) { keys_.offer(chest); },
-                                     .purchase = [this](std::uint32_t price) { purchasePlace(price); }});
+                                     .purchase = [this](std::uint32_t price) { purchaseSlot(price); }});
   };
   const auto tick = [this, &screen] { screen.update(*client_.session); };
   client_.frame.showScreen(screen, {.fill = fill, .onTick = tick, .onClosed = {on_close}});
@@ -80,21 +91,23 @@ void Trophies::onOpened(const std::string& id, const Record& answer) {
   user.removeTrophy(*chest);
   client_.screens.get<Screen_Trophies>().update(*client_.session);  // removes the chest
   client_.gui.sounds.Play("prize_mystery");
-  addAndShowContent(type, amount, answer);
+  if (type == InventoryTrophy::CONTENT_SPECIALCARD) {
+    receiveCards(amount, answer);
+  } else {
+    receiveResource(type, amount, answer);
+  }
   client_.track.CustomEvent(Metric::OPENED_TROPHY);
 }
 
-// Adds what a chest contained, and shows it. The `type` is a resource, such as "coins", or "specialcards".
-void Trophies::addAndShowContent(const std::string& type, std::uint32_t amount, const Record& answer) {
-  if (type == InventoryTrophy::CONTENT_SPECIALCARD) return addAndShowCards(amount, answer);
-  // From {"coins": 500}. `applyTotals` would look for "softcurrency".
-  const std::uint32_t new_balance = toUnsigned(member(answer, type));
-  client_.session->user.adjust(type, new_balance);
-  showContent(type, amount);
+// The answer contains the new balance, such as {"coins": 500}.
+void Trophies::receiveResource(const std::string& resource, std::uint32_t amount, const Record& answer) {
+  const std::uint32_t new_balance = toUnsigned(member(answer, resource));
+  client_.session->user.adjust(resource, new_balance);
+  showContent(client_, resource, amount);
 }
 
 // Shows the number of cards first, and then the cards themselves.
-void Trophies::addAndShowCards(std::uint32_t amount, const Record& answer) {
+void Trophies::receiveCards(std::uint32_t amount, const Record& answer) {
   const std::string joined_cards = toText(member(answer, "resulting_cards"));  // ids, separated by ";"
   const std::vector<std::string> cards = runtime::split(joined_cards, ";");
   const std::uint32_t scrolls = toUnsigned(member(answer, "scrolls_gain"));
@@ -105,38 +118,29 @@ void Trophies::addAndShowCards(std::uint32_t amount, const Record& answer) {
   const auto show_cards = [this, cards, show_scrolls] {
     showSpecialCards(client_, /*booster=*/nullptr, cards, show_scrolls);
   };
-  showContent(InventoryTrophy::CONTENT_SPECIALCARD, amount, /*on_close=*/show_cards);
+  showContent(client_, InventoryTrophy::CONTENT_SPECIALCARD, amount, /*on_close=*/show_cards);
 }
 
-void Trophies::showContent(const std::string& type, std::uint32_t amount, std::function<void()> on_close) {
-  // Resources that aren't in the table have no text and no event of their own.
-  const Content* content = std::ranges::find(contents, type, &Content::type);
-  const bool has_own_text = content != std::end(contents);
-  const core::Text& text = has_own_text ? content->text : resourceOf(type).help;
-  showCollectedResources(client_, client_.language.tr(text), type, amount, std::move(on_close));
-  if (has_own_text) client_.track.CustomEvent(content->found);
-}
-
-// Places
+// Slots
 
 // Lets the player buy room for another chest.
-void Trophies::purchasePlace(std::uint32_t price) {
+void Trophies::purchaseSlot(std::uint32_t price) {
   const auto on_result = [this](bool may_go_on, const Requests::Price& agreed_price) {
-    if (may_go_on) requestPlace(agreed_price);
+    if (may_go_on) requestSlot(agreed_price);
   };
   const BankEvents events{.purchased = Metric::PURCHASEINTENT_TROPHYSLOT_SUCCESS,
                           .skipped = Metric::PURCHASEINTENT_TROPHYSLOT_FAILED};
   client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS, on_result, events);
 }
 
-// Called when the player has agreed to the price of another place.
-void Trophies::requestPlace(const Requests::Price& agreed) {
-  client_.gui.sounds.Play("gui_purchase_complete");
+// Called when the player has agreed to the price of another slot.
+void Trophies::requestSlot(const Requests::Price& agreed) {
+  client_.gui.sounds.Play("gui_purchase_complete");  // for the decision; the new slot has its own sound
   const auto on_answer = [this](const RecordPtr& answer) {
     const bool is_bought = answer && answer->contains("hardcurrency");
     if (!is_bought) return;
     client_.requests.applyTotals(*answer);
-    addPlace();
+    addSlot();
     const std::string_view message = client_.language.tr("Вы разблокировали новый слот для трофейных ларцов!",
                                                          "You've unlocked a new slot for trophy chests!");
     client_.requests.showNoticeBox(client_.language.tr(captions::success), message);
@@ -144,19 +148,19 @@ void Trophies::requestPlace(const Requests::Price& agreed) {
   client_.requests.modalServerRequest("trophy.unlock_slot", Record::object(), agreed, on_answer);
 }
 
-// Adds the place that the player has bought, and reports it to analytics.
-void Trophies::addPlace() {
-  const InventoryItem& places = client_.session->user.addItem(platform::StaticConfig::WAREHOUSE_SLOT_ID, 1);
-  const std::uint32_t bought_places = places.amount;
-  client_.screens.get<Screen_Trophies>().update(*client_.session);  // shows the new place
+// Adds the slot that the player has bought, and reports it to analytics.
+void Trophies::addSlot() {
+  const InventoryItem& slots = client_.session->user.addItem(platform::StaticConfig::WAREHOUSE_SLOT_ID, 1);
+  const std::uint32_t bought_slots = slots.amount;
+  client_.screens.get<Screen_Trophies>().update(*client_.session);  // shows the new slot
   client_.gui.sounds.Play("win");
 
   client_.track.CustomEvent(Metric::TROPHY_SLOT_UNLOCKED);
   static constexpr Metric::Id events_by_tier[] = {
       Metric::TROPHY_SLOT_T1_UNLOCKED, Metric::TROPHY_SLOT_T2_UNLOCKED, Metric::TROPHY_SLOT_T3_UNLOCKED,
       Metric::TROPHY_SLOT_T4_UNLOCKED, Metric::TROPHY_SLOT_T5_UNLOCKED};
-  constexpr std::size_t places_per_tier = 2;
-  const std::size_t tier = (bought_places - 1) / places_per_tier;
+  constexpr std::size_t slots_per_tier = 2;
+  const std::size_t tier = (bought_slots - 1) / slots_per_tier;
   if (tier < std::size(events_by_tier)) client_.track.CustomEvent(events_by_tier[tier]);
 }
 

@@ -1,8 +1,7 @@
-// Trophy chests: opening them, and buying places for more. Opened by `Navigator::showTrophies`.
+// Trophy chests: opening them, and buying slots for more. Opened by `Navigator::showTrophies`.
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <string>
 
 #include "lobby/kingdom/chest_keys.h"
@@ -22,12 +21,12 @@ class Trophies {
   void showTrophies(const runtime::Done& on_close);
   void open(const std::string& chest);
   void onOpened(const std::string& chest, const runtime::Record& answer);
-  void addAndShowContent(const std::string& type, std::uint32_t amount, const runtime::Record& answer);
-  void addAndShowCards(std::uint32_t amount, const runtime::Record& answer);
-  void showContent(const std::string& type, std::uint32_t amount, std::function<void()> on_close = {});
-  void purchasePlace(std::uint32_t price);
-  void requestPlace(const Requests::Price& agreed);
-  void addPlace();
+  void receiveResource(const std::string& resource, std::uint32_t amount, const runtime::Record& answer);
+  void receiveCards(std::uint32_t amount, const runtime::Record& answer);
+
+  void purchaseSlot(std::uint32_t price);
+  void requestSlot(const Requests::Price& agreed);
+  void addSlot();
 
   Client& client_;
   ChestKeys keys_{client_};

@@ -16,6 +16,16 @@ void forgetLessonPlace(Client& client, const std::string& id) {
   if (client.options.lesson.get() == id) client.options.lesson = "";
 }
 
+// Returns the coins that the lesson has brought; 0 if there are none.
+static std::uint32_t rewardIn(const Record& answer, std::uint32_t coins_before, std::uint32_t coins_now) {
+  if (coins_now <= coins_before) return 0;
+  const std::uint32_t gain = coins_now - coins_before;
+  if (!answer.contains("softcurrency_gain")) return gain;
+  // The balance may also contain coins that the player has earned on another device.
+  const std::uint32_t reward = runtime::toUnsigned(answer["softcurrency_gain"]);
+  return std::min(gain, reward);
+}
+
 // Without coins, only calls `on_close`.
 static void showLessonReward(Client& client, std::uint32_t coins, std::function<void()> on_close) {
   if (coins == 0) return on_close();
@@ -31,18 +41,12 @@ static void receiveLessonReward(Client& client, const std::string& id, const Rec
   const User& user = client.session->user;
   const std::uint32_t coins_before = user.softCurrency();
   client.requests.applyTotals(answer);  // sets the balance
-  std::uint32_t gain = 0;
-  if (user.softCurrency() > coins_before) gain = user.softCurrency() - coins_before;
-  // The balance may also contain coins that the player has earned on another device.
-  if (answer.contains("softcurrency_gain")) {
-    const std::uint32_t reward = runtime::toUnsigned(answer["softcurrency_gain"]);
-    gain = std::min(gain, reward);
-  }
 
   const std::string& running_lesson = client.frame.tutorial;  // "" if there is none
   const bool has_next_lesson_begun = !running_lesson.empty() && running_lesson != id;
-  if (has_next_lesson_begun) gain = 0;  // isn't shown, since its box would cover that lesson
-  showLessonReward(client, gain, std::move(on_close));
+  if (has_next_lesson_begun) return on_close();  // the reward's box would cover that lesson
+  const std::uint32_t reward = rewardIn(answer, coins_before, user.softCurrency());
+  showLessonReward(client, reward, std::move(on_close));
 }
 
 void finalizeTutorial(Client& client, const std::string& id, int steps_done, std::function<void()> on_close) {
@@ -67,6 +71,11 @@ void finalizeTutorial(Client& client, const std::string& id, int steps_done, std
   };
   const Record params = {{"command", "finalize_tutorial"}, {"sku_id", id}, {"steps_done", steps_done}};
   client.requests.report("misc.commands", params, on_answer);
+}
+
+void skipLesson(Client& client, const std::string& id) {
+  constexpr int skipped = -1;  // the server then gives no reward
+  finalizeTutorial(client, id, /*steps_done=*/skipped);
 }
 
 }  // namespace lobby

@@ -9,11 +9,11 @@ namespace lobby {
 
 class Client;
 
-inline constexpr int skipped_lesson = -1;  // `steps_done` of a lesson that the player has skipped
-
-// Marks a lesson as passed and shows its reward. A lesson that was passed before brings no second reward.
+// Marks a lesson as passed and shows its reward, which grows with `steps_done`. A lesson that was passed
+// before brings no second reward.
 void finalizeTutorial(
     Client& client, const std::string& id, int steps_done, std::function<void()> on_close = [] {});
+void skipLesson(Client& client, const std::string& id);  // marks it as passed, without a reward
 
 // Prevents the next start from continuing this lesson.
 void forgetLessonPlace(Client& client, const std::string& id);

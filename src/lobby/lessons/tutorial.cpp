@@ -36,7 +36,7 @@ void Tutorial::skipAllLessons() {
   endStage();
   const std::string begun_lesson = client_.options.lesson;
   for (const Stage& stage : ALL_STAGES) {
-    if (stage.id != begun_lesson) finalizeTutorial(client_, stage.id, skipped_lesson);
+    if (stage.id != begun_lesson) skipLesson(client_, stage.id);
   }
 }
 
@@ -84,7 +84,7 @@ void Tutorial::skip() {
   const std::string id = client_.frame.tutorial;
   if (id.empty()) return;  // the lesson ended while the question was open
   if (id == STAGE_COMPLEX) client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_SKIPPED);
-  finalizeTutorial(client_, id, skipped_lesson);
+  skipLesson(client_, id);
   endStage();
   client_.track.CustomEvent(platform::Metric::TUTORIAL_SKIPPED);
 }
