@@ -93,8 +93,15 @@ void BattleCommands::LocalSession_Retreat(runtime::RecordPtr extra) {
 void BattleCommands::Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep> next_step) {
   client_.first_duel.setup(std::move(next_step));
 }
-void BattleCommands::Tutorial_SetArrow(double x, double y, bool only_moves_arrow) {
-  client_.first_duel.gameplayArrow({x, y}, only_moves_arrow);
+void BattleCommands::Tutorial_SetArrow(double x, double y, bool update_after_resize) {
+  const bool is_left_of_stage = x < 0;
+  if (is_left_of_stage) {
+    client_.tutorial.hideArrowAndTip();
+  } else if (update_after_resize) {
+    client_.first_duel.moveGameplayArrow({x, y});
+  } else {
+    client_.first_duel.gameplayArrow({x, y});
+  }
 }
 void BattleCommands::Tutorial_NotifyLobbyThatActionIsComplete() {
   client_.first_duel.gameplayActionComplete();

@@ -47,7 +47,7 @@ class BattleCommands : public bridge::DetachedLobby {
 
   // The first duel, which is a lesson
   void Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep> next_step) override;
-  void Tutorial_SetArrow(double x, double y, bool only_moves_arrow) override;
+  void Tutorial_SetArrow(double x, double y, bool update_after_resize) override;
   void Tutorial_NotifyLobbyThatActionIsComplete() override;
 
   // Sound switch and console

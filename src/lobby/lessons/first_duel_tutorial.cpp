@@ -1,6 +1,7 @@
 #include "lobby/lessons/first_duel_tutorial.h"
 
 #include <array>
+#include <utility>
 
 #include "lobby/client.h"
 #include "lobby/lessons/finished_lessons.h"
@@ -13,11 +14,13 @@ static constexpr const char* first_duel_stage = Tutorial::STAGE_FIRST_DUEL;
 
 namespace {
 
+// A step ends when the player has read its text. Steps with an arrow only end when the battle reports that
+// the player has made the move.
 struct IngameStep {
   bridge::FirstDuelStep name;
   core::Text text;
-  bool waits = false;  // the step has no arrow, but lasts until the battle reports that the step is over
-  bool press_and_hold = false;
+  bool waits_for_battle = false;  // like steps with an arrow, because the player can only watch
+  bool press_and_hold = false;    // the arrow asks for this instead of a click
 };
 
 constexpr core::Text greeting{"Добро пожаловать в ваше королевство! Нажмите сюда: вас ждет первая битва.",
@@ -33,11 +36,10 @@ constexpr auto ingame_steps = [] {
        {turns,
         {"Вы ходите по очереди. Число у края экрана — здоровье: у кого оно кончится, тот проиграл.",
          "You take turns. The number at each edge of the screen is health: whoever runs out of it loses."}},
-       {readCard,
-        {"Это боец. Нажмите на карту и держите, чтобы прочитать о ней.",
-         "This is a unit. Press its card and hold to read about it."},
-        false,
-        true},
+       {.name = readCard,
+        .text = {"Это боец. Нажмите на карту и держите, чтобы прочитать о ней.",
+                 "This is a unit. Press its card and hold to read about it."},
+        .press_and_hold = true},
        {corners,
         {"У бойца есть стихия и число в каждом из четырех углов. Где углы двух бойцов встречаются, "
          "побеждает большее число.",
@@ -56,7 +58,7 @@ constexpr auto ingame_steps = [] {
          "дуэлях фазы хода считают лампы у часов.",
          "Begin your turn with the spell: it weakens the Pirate, and in the next phase you can still place a "
          "unit. In later duels the lamps beside the clock count a turn's phases."}},
-       {pirateFalls, {". . .", ". . ."}, true},
+       {.name = pirateFalls, .text = {". . .", ". . ."}, .waits_for_battle = true},
        {placeSecondImp,
         {"Ваши 5 побили его 4! Шаманка потеряла Пирата и единицу здоровья. Займите его ячейку.",
          "Your 5 has beaten his 4! The Shaman Girl has lost the Pirate and a point of health. Take his "
@@ -125,17 +127,17 @@ void FirstDuelTutorial::finalize() {
 
 // The battle
 
-// Called when the battle begins. `gameplay_callback` begins a step in the battle.
-void FirstDuelTutorial::setup(bridge::Callback<bridge::FirstDuelStep> gameplay_callback) {
-  begin_step_in_battle_ = std::move(gameplay_callback);
+// Called when the battle begins.
+void FirstDuelTutorial::setup(bridge::Callback<bridge::FirstDuelStep> begin_step_in_battle) {
+  begin_step_in_battle_ = std::move(begin_step_in_battle);
   gameplay_step_ = 0;
-  arrow_sent_ahead_.reset();
+  next_arrow_.reset();
   client_.tutorial.SetShadeAllowed(false);  // the battle stays bright
   executeNextStep();
 }
 
 // Shows the tip of the current step. Then begins the step in the battle, which allows the moves that the tip
-// asks for, and sends the place of the next step's arrow. So the current arrow was sent in the step before.
+// asks for, and calls `gameplayArrow` if the next step will have an arrow.
 void FirstDuelTutorial::executeNextStep() {
   const bool are_all_done = gameplay_step_ == std::size(ingame_steps);
   if (are_all_done) return begin_step_in_battle_(bridge::FirstDuelStep::over);
@@ -144,35 +146,31 @@ void FirstDuelTutorial::executeNextStep() {
   const unsigned number = steps_before_battle + gameplay_step_ + 1;
   const Tutorial::Tip tip{step.text};
   reportStepToAnalytics(client_, number);
-  const std::optional<runtime::Point> arrow = arrow_sent_ahead_;  // not set if this step has none
-  arrow_sent_ahead_.reset();
+  const std::optional<runtime::Point> arrow = std::exchange(next_arrow_, std::nullopt);
   if (arrow) {
-    // Ends when the battle calls `gameplayActionComplete`.
     constexpr double area_size = 70, arrow_angle = 45;
     client_.tutorial.ClickGameplayAreaTask(number, first_duel_stage, *arrow, area_size, arrow_angle, tip,
                                            step.press_and_hold);
-  } else if (step.waits) {
-    // Ends in the same way.
+  } else if (step.waits_for_battle) {
     client_.tutorial.WaitTask(number, first_duel_stage, tip);
   } else {
-    // Ends when the player has read the tip.
     const auto proceed = [this] {
       ++gameplay_step_;
       executeNextStep();
     };
     client_.tutorial.ReadTextTask(number, first_duel_stage, tip, proceed);
   }
-  begin_step_in_battle_(step.name);  // may set `arrow_sent_ahead_` for the following step
+  begin_step_in_battle_(step.name);
 }
 
-void FirstDuelTutorial::gameplayArrow(runtime::Point on_stage, bool update_after_resize) {
-  const bool hides_arrow = on_stage.x < 0;
-  if (hides_arrow) return client_.tutorial.hideArrowAndTip();
-  const bool is_new_arrow = !update_after_resize;  // only sent during steps without an arrow
-  if (is_new_arrow || arrow_sent_ahead_) {
-    arrow_sent_ahead_ = on_stage;  // not shown before the next step begins
+void FirstDuelTutorial::gameplayArrow(runtime::Point place) { next_arrow_ = place; }
+
+// Either the next step's arrow is known already, or the current step may have one.
+void FirstDuelTutorial::moveGameplayArrow(runtime::Point place) {
+  if (next_arrow_) {
+    next_arrow_ = place;
   } else {
-    client_.tutorial.UpdateGameplayArrow(on_stage);  // moves the arrow that is shown, if any
+    client_.tutorial.UpdateGameplayArrow(place);
   }
 }
 

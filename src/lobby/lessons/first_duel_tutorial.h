@@ -24,11 +24,11 @@ class FirstDuelTutorial {
   // Starts the next lesson after the battle. Does nothing if this lesson was skipped.
   void finalize();
 
-  // Called by the battle
-  void setup(bridge::Callback<bridge::FirstDuelStep> gameplay_callback);
-  // Places the next step's arrow, or moves arrows after a resize. A negative x hides the current arrow.
-  void gameplayArrow(runtime::Point on_stage, bool update_after_resize);
-  void gameplayActionComplete();
+  // Called by the battle, with positions in pixels of the stage
+  void setup(bridge::Callback<bridge::FirstDuelStep> begin_step_in_battle);
+  void gameplayArrow(runtime::Point place);      // where the next step's arrow will point
+  void moveGameplayArrow(runtime::Point place);  // after the stage's size has changed
+  void gameplayActionComplete();                 // the current step is over
 
  private:
   void pressPlayButton(runtime::DisplayObject& button);
@@ -37,7 +37,7 @@ class FirstDuelTutorial {
   Client& client_;
   std::size_t gameplay_step_ = 0;  // index of the battle's current step
   bridge::Callback<bridge::FirstDuelStep> begin_step_in_battle_;
-  std::optional<runtime::Point> arrow_sent_ahead_;  // for the next step, in pixels of the stage
+  std::optional<runtime::Point> next_arrow_;  // not set if the next step has none
 };
 
 }  // namespace lobby
