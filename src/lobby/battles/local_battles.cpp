@@ -32,7 +32,7 @@ void LocalBattles::launchTutorialDuel() {
   enemy.deck = "c_red_pirate:1;c_red_duelist:1;sp_yellow_deathcall:1";
 
   const auto finish_lesson = [this](const BattleEnd&) {
-    const bool is_skipped = client_.tutorial.last_tutorial_skipped;
+    const bool is_skipped = client_.tutorial.last_tutorial_skipped();
     if (!is_skipped) client_.first_duel.finalize();  // ends the lesson, and shows its reward
   };
   client_.battles.bootstrapGameplayModule(data, finish_lesson);

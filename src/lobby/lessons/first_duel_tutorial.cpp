@@ -118,7 +118,7 @@ void FirstDuelTutorial::finalize() {
   // If the game is closed while the reward is shown, the next start continues with the next lesson.
   client_.options.lesson_step = 0;
   client_.options.lesson = Tutorial::STAGE_COMPLEX;
-  client_.tutorial.endStage();  // hides this lesson, otherwise the next one couldn't begin
+  client_.tutorial.endLesson();  // hides this lesson, otherwise the next one couldn't begin
 
   const auto begin_next_lesson = [this] { client_.navigator.tryToLaunchTutorial(Tutorial::STAGE_COMPLEX); };
   // Marks this lesson as passed, and shows the reward.

@@ -22,8 +22,8 @@ Lesson::Lesson(Client& client, const char* id, std::span<const Step> steps, cons
 
 void Lesson::begin(unsigned passed) {
   client_.tutorial.EnableStage(id_);
-  new_moments_.clear();       // from an earlier run of this lesson
-  way_back_control_.reset();  // likewise
+  new_moments_.clear();  // from an earlier run of this lesson
+  course_ = Course::steady;
   const bool is_continued = passed > 0;
   if (is_continued) {
     const std::size_t passed_count = std::min<std::size_t>(passed, steps_.size());
@@ -37,7 +37,7 @@ void Lesson::begin(unsigned passed) {
 }
 
 // Whether a step is shown, and not an arrow that leads the player back to the lesson
-bool Lesson::isStepShown() const { return client_.tutorial.stepRuns() && !way_back_control_; }
+bool Lesson::isStepShown() const { return client_.tutorial.stepRuns() && course_ != Course::led_back; }
 
 // Stores how many steps the next start skips. Called in every frame, as the game may be closed at any time.
 void Lesson::storeProgress() {
@@ -67,23 +67,19 @@ void Lesson::continueIfPossible() {
   Tutorial& tutorial = client_.tutorial;
   if (!tutorial.StageEnabled(id_)) return;
   storeProgress();
-  if (client_.frame.player_waits) return;              // for the server
-  if (isStepShown()) return;                           // the player hasn't done it yet
-  const bool is_way_back_shown = tutorial.stepRuns();  // an arrow leads the player back to the lesson
-  if (is_way_back_shown) {
-    const std::shared_ptr<DisplayObject> control = way_back_control_->lock();
-    if (canBeClicked(control.get())) return;  // the player hasn't clicked there yet
-    tutorial.endStep();                       // hides the arrow, since its control can't be clicked any more
+  if (client_.frame.player_waits) return;  // for the server
+  if (isStepShown()) return;               // the player hasn't done it yet
+  if (course_ == Course::led_back) {
+    if (waitsOnWayBack()) return;
+    tutorial.endStep();  // hides the arrow if its control can't be clicked any more
+    course_ = Course::interrupted;
   }
-  way_back_control_.reset();
 
   const unsigned next_step = tutorial.steps_done();  // its index is the number of steps before it
   if (next_step == steps_.size()) return finish();
   const bool has_begun = tryToBegin(next_step);
   if (has_begun) return;
-  if (!is_resuming_) return;  // the player is in the right place, so the step begins soon
-
-  // After an interruption, the player may have to go back.
+  if (course_ == Course::steady) return;  // the step begins soon
   if (isEarlierClickLost(steps_[next_step])) {
     repeatEarlierClick();
   } else {
@@ -91,10 +87,16 @@ void Lesson::continueIfPossible() {
   }
 }
 
+// Whether an arrow leads the player back, and its control hasn't been clicked yet
+bool Lesson::waitsOnWayBack() const {
+  const std::shared_ptr<DisplayObject> control = way_back_.lock();
+  return client_.tutorial.stepRuns() && canBeClicked(control.get());
+}
+
 // Hides the lesson, marks it as passed and shows its reward.
 void Lesson::finish() {
   const int steps_done = static_cast<int>(steps_.size());
-  client_.tutorial.endStage();                 // hides it
+  client_.tutorial.endLesson();                // hides it
   finalizeTutorial(client_, id_, steps_done);  // marks it as passed, and shows the reward
 }
 
@@ -112,7 +114,7 @@ void Lesson::skipDoneStepsAndResume() {
     if (!is_done) break;
     tutorial.setStepsDone(next + 1);
   }
-  is_resuming_ = true;  // until the next step is shown, the player may have to be led back to it
+  course_ = Course::interrupted;
 }
 
 // Called if the step can't begin. Steps with `steps_back` need the result of an earlier click, such as the
@@ -143,10 +145,11 @@ void Lesson::showWayBack() {
     if (earlier_step.kind != Step::press) continue;
     DisplayObject* control = findControl(earlier_step);
     if (!canBeClicked(control)) continue;
-    // The tutorial counts each arrow as one more step. This one repeats an old step, so one is subtracted.
+    // The way back takes the place of the last step, which isn't done again before the player clicks here.
     client_.tutorial.setStepsDone(steps_done - 1);
     point(earlier_step, /*number=*/steps_done, *control);
-    way_back_control_ = control->weak_from_this();
+    way_back_ = control->weak_from_this();
+    course_ = Course::led_back;
     return;
   }
 }
@@ -187,7 +190,7 @@ void Lesson::show(const Step& step, unsigned number, DisplayObject* control) {
   } else {
     point(step, number, *control);
   }
-  is_resuming_ = false;
+  course_ = Course::steady;
 }
 
 // Points at the control, and explains it.
@@ -195,7 +198,8 @@ void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
   Tutorial::Tip tip;
   tip.text = step.tip;
   const bool has_text = !step.tip.en.empty();
-  if (!has_text && is_resuming_) {
+  const bool was_interrupted = course_ != Course::steady;
+  if (!has_text && was_interrupted) {
     tip.text = {"Ваш урок продолжается здесь.", "Your lesson goes on here."};
   }
   // The tip must not cover the control.

@@ -44,8 +44,9 @@ class Lesson {
     runtime::DisplayObject* (*control)(Client&) = nullptr;  // used instead of the control that was announced
     bool (*ready)(Client&) = nullptr;                       // the step waits until this is true
     void (*before)(Client&) = nullptr;                      // runs as the step begins
-    // After a lost answer, the step may be unable to begin. If `done` returns true, the lesson skips the
-    // step. Otherwise it goes back by `steps_back`, to the click that has to be repeated.
+    // Some steps need the result of a click, such as a new building, which is missing if the server didn't
+    // receive the click. The lesson then goes back by `steps_back`, so that the click is repeated. If the
+    // game was closed after the click, `done` returns true, and the lesson skips the step.
     bool (*done)(Client&) = nullptr;
     unsigned steps_back = 0;
     bool leads_home = false;  // the step only leaves a screen, and counts as done if the game is closed
@@ -77,6 +78,7 @@ class Lesson {
   bool isStepShown() const;
   void storeProgress();
   void continueIfPossible();
+  bool waitsOnWayBack() const;
   void skipDoneStepsAndResume();
   bool isEarlierClickLost(const Step& step) const;
   void repeatEarlierClick();
@@ -96,14 +98,17 @@ class Lesson {
   std::set<std::string_view> new_moments_;  // announced since the last step began
   // The controls of all moments, including earlier ones
   std::map<std::string_view, std::weak_ptr<runtime::DisplayObject>> announced_controls_;
-  // The control that leads back to the lesson, while the arrow points at it instead of the next step's
-  std::optional<std::weak_ptr<runtime::DisplayObject>> way_back_control_;
-  bool is_resuming_ = false;  // after an interruption, until the next step is shown
+  enum class Course {
+    steady,       // the player is where the next step begins
+    interrupted,  // the player may be anywhere; lasts until the next step is shown
+    led_back      // the same, and an arrow points at `way_back_`
+  } course_ = Course::steady;
+  std::weak_ptr<runtime::DisplayObject> way_back_;  // a control that leads to the next step
   std::vector<runtime::Listener> listeners_;
 };
 
-// For steps about a building, such as `.ready = owns<BuildingType::SMITH>`. The building is no parameter,
-// since lessons call the functions of their steps with the client alone.
+// For steps about a building, such as `.control = buildButtonOf<BuildingType::SMITH>`. The building is no
+// parameter, since lessons call the functions of their steps with the client alone.
 bool ownsBuilding(const Client& client, std::string_view building);
 runtime::DisplayObject* findBuildButton(Client& client, std::string_view building);
 template <const auto& building>
@@ -114,5 +119,14 @@ template <const auto& building>
 runtime::DisplayObject* buildButtonOf(Client& client) {
   return findBuildButton(client, building);
 }
+
+// Three steps in which the player builds something: a click on its site, the purchase, and this one, which
+// closes the notice that the building is there. If it isn't, the lesson goes back to the click on the site.
+template <const auto& building>
+inline constexpr Lesson::Step close_notice_of_new{.moment = "the notice is open",
+                                                  .arrow = -30,
+                                                  .ready = owns<building>,
+                                                  .done = owns<building>,
+                                                  .steps_back = 2};
 
 }  // namespace lobby

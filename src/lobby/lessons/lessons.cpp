@@ -15,7 +15,7 @@ using Step = Lesson::Step;
 using runtime::DisplayObject;
 static constexpr const char* long_lesson_stage = Tutorial::STAGE_COMPLEX;
 
-static DisplayObject* enterMine(Client& client) {
+static DisplayObject* goldMineCell(Client& client) {
   return &client.screens.get<Screen_Lobby>().siteOf(BuildingType::GOLDMINE).cell;
 }
 
@@ -40,15 +40,11 @@ static constexpr Step gold_mine[] = {
              "There is gold in the ground! Build a mine, and it will bring you coins."},
      .control = buildButtonOf<BuildingType::GOLDMINE>},
     {.moment = "a building is offered", .arrow = 45},
-    {.moment = "the notice is open",
-     .arrow = -30,
-     .ready = owns<BuildingType::GOLDMINE>,
-     .done = owns<BuildingType::GOLDMINE>,
-     .steps_back = 2},
+    close_notice_of_new<BuildingType::GOLDMINE>,
     {.arrow = 90,
      .tip = {"Шахта уже поработала. Войдите и заберите монеты.",
              "The mine has been at work already. Go in and take the coins."},
-     .control = enterMine},
+     .control = goldMineCell},
     {.moment = "a mine can be emptied", .arrow = -45},
     {.moment = "resources are collected", .arrow = -45, .done = isGoldMineEmptied, .steps_back = 1},
     {.moment = "the gold mine has been emptied",
@@ -74,17 +70,24 @@ Lessons::Lessons(Client& client)
 }
 
 // `stage` is a lesson's id. Does nothing if a lesson is running, or if the player can't have this one now.
+// The first duel is launched after each login.
 void Lessons::tryToLaunch(const std::string& stage) {
   if (client_.frame.tutorialRuns()) return;
   if (stage == Tutorial::STAGE_FIRST_DUEL) {
-    resumeLesson();  // if the game was closed during any lesson, that one comes first
-    const bool is_resumed = client_.frame.tutorialRuns();
-    if (!is_resumed) client_.first_duel.launch();
+    launchAfterLogin();
   } else if (stage == Tutorial::STAGE_BUILD_MINE) {
     if (needsGoldMineLesson(*client_.session)) gold_mine_lesson_.begin();
   } else if (stage == long_lesson_stage) {
     beginLongLesson();
   }
+}
+
+// Continues the lesson in which the game was closed. If there is none, or if it can't continue, offers the
+// first duel.
+void Lessons::launchAfterLogin() {
+  resume(interruptedLesson());
+  const bool is_resumed = client_.frame.tutorialRuns();
+  if (!is_resumed) client_.first_duel.launch();
 }
 
 // Begins the lesson if the player can afford it and hasn't done any part of it yet.
@@ -97,13 +100,18 @@ void Lessons::beginLongLesson() {
   }
 }
 
-// Continues the lesson in which the game was closed. Does nothing if there is none, or if it can't continue.
-void Lessons::resumeLesson() {
+// Returns the id of the lesson in which the game was closed; "" if there is none.
+std::string Lessons::interruptedLesson() {
   const std::string stage = client_.options.lesson;
-  if (stage.empty()) return;
+  if (stage.empty()) return "";
   const bool is_passed = client_.session->user.tutorialStagePassed(stage);  // on another device
-  if (is_passed) return forgetLessonPlace(client_, stage);
+  if (!is_passed) return stage;
+  forgetLessonPlace(client_, stage);
+  return "";
+}
 
+// Does nothing if the player can't afford what the lesson needs.
+void Lessons::resume(const std::string& stage) {
   const auto passed_steps = static_cast<unsigned>(std::max(client_.options.lesson_step.get(), 0));
   if (stage == Tutorial::STAGE_BUILD_MINE) {
     const bool can_get_mine = owns<BuildingType::GOLDMINE>(client_) || needsGoldMineLesson(*client_.session);

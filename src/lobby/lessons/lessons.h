@@ -13,7 +13,9 @@ class Lessons {
 
  private:
   void tryToLaunch(const std::string& stage);
-  void resumeLesson();
+  void launchAfterLogin();
+  std::string interruptedLesson();
+  void resume(const std::string& stage);
   void beginLongLesson();
 
   Client& client_;

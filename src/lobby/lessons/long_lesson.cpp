@@ -15,28 +15,23 @@ namespace lobby {
 
 using Step = Lesson::Step;
 using runtime::DisplayObject;
-
-// Controls that Frame::announce doesn't pass to the lesson, so its steps look them up
-
-static DisplayObject* battles(Client& client) { return &client.screens.get<Screen_Lobby>().btn_quick_match; }
-static DisplayObject* deck(Client& client) { return &client.screens.get<Screen_Lobby>().btn_deck_builder; }
-static DisplayObject* leaveDeck(Client& client) { return &client.screens.get<Screen_Deck>().btn_back; }
-static DisplayObject* spellsTab(Client& client) { return &client.screens.get<Screen_Deck>().btn_spells; }
-static DisplayObject* weaponsTab(Client& client) { return &client.screens.get<Screen_Deck>().btn_weapons; }
-static DisplayObject* goldenTab(Client& client) { return &client.screens.get<Screen_Deck>().btn_special; }
-static DisplayObject* shownCard(Client& client) { return &client.dialogs.get<Dialog_CardInfo>().wg_card; }
-static DisplayObject* closeCard(Client& client) { return &client.dialogs.get<Dialog_CardInfo>().btn_close; }
-static DisplayObject* leaveFusing(Client& client) { return &client.screens.get<Screen_Fusing>().btn_back; }
 using Forge = Screen_CardUpgrade;
 using UpgradedCard = Dialog_UpgradedUnitCardInfo;
-static DisplayObject* catalystSlot(Client& client) { return &client.screens.get<Forge>().btn_catalyst_slot; }
-static DisplayObject* upgradeCard(Client& client) { return &client.screens.get<Forge>().btn_upgrade; }
-static DisplayObject* closeUpgraded(Client& client) { return &client.dialogs.get<UpgradedCard>().btn_close; }
-static DisplayObject* leaveForge(Client& client) { return &client.screens.get<Forge>().btn_back; }
+
+// Controls to which several steps point
+static DisplayObject* battlesButton(Client& client) {
+  return &client.screens.get<Screen_Lobby>().btn_quick_match;
+}
+static DisplayObject* deckButton(Client& client) {
+  return &client.screens.get<Screen_Lobby>().btn_deck_builder;
+}
+static DisplayObject* deckBackButton(Client& client) { return &client.screens.get<Screen_Deck>().btn_back; }
 
 static bool hasGoldenCard(Client& client) {
   return client.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) != nullptr;
 }
+
+// `View` is a screen or a dialog.
 template <class View>
 static bool isClosed(Client& client) {
   if constexpr (std::derived_from<View, Screen>) {
@@ -46,19 +41,21 @@ static bool isClosed(Client& client) {
   }
 }
 
+// Some moments occur in several parts of the lesson: `counts_alone` keeps analytics from counting all their
+// steps at once. `steps_back` leads to the step whose click has to be repeated if its result is missing.
 static constexpr Step steps[] = {
     // The first mission
     {.arrow = -45,
      .tip = {"Приключения начинаются! Все битвы ждут вас здесь.",
              "Your adventures begin! All battles are waiting for you here."},
-     .control = battles},
+     .control = battlesButton},
     {.moment = "the battles are open",
      .tip = {"Здесь вас ждет первая битва с боссом.", "Here your first fight with a boss is waiting."},
      .counts_alone = true},
     {.moment = "a mission is over", .arrow = 45, .leads_home = true, .counts_alone = true},
 
     // Deck and booster
-    {.arrow = -45, .tip = {"Откройте редактор колоды.", "Open the deck editor."}, .control = deck},
+    {.arrow = -45, .tip = {"Откройте редактор колоды.", "Open the deck editor."}, .control = deckButton},
     {.moment = "the deck is open",
      .kind = Step::highlight,
      .tip = {"В колоде 20 бойцов, 12 заклятий и оружия, и еще до 3 золотых карт.",
@@ -69,10 +66,17 @@ static constexpr Step steps[] = {
      .control = [](Client& client) { return client.screens.get<Screen_Deck>().first_row_header; }},
     {.tip = {"Заклятия ослабляют соседних бойцов других стихий.",
              "Spells weaken units nearby that are of another element."},
-     .control = spellsTab},
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.screens.get<Screen_Deck>().btn_spells;
+     }},
     {.tip = {"Оружие усиливает бойцов своей стихии.", "Weapons strengthen units of their own element."},
-     .control = weaponsTab},
-    {.tip = {"А здесь лежат золотые карты.", "And here are your golden cards."}, .control = goldenTab},
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.screens.get<Screen_Deck>().btn_weapons;
+     }},
+    {.tip = {"А здесь лежат золотые карты.", "And here are your golden cards."},
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.screens.get<Screen_Deck>().btn_special;
+     }},
     {.tip = {"Золотая карта сгорает, когда сыграна в дуэли. Возьмите новую!",
              "A golden card burns when it is played in a duel. Get a new one!"},
      .control =
@@ -93,10 +97,12 @@ static constexpr Step steps[] = {
              "Press the plus to put the card into your deck."},
      .control =
          [](Client& client) { return client.screens.get<Screen_Deck>().final_special_card_increase_button; }},
-    {.arrow = 90, .tip = {"Ваша колода стала сильнее!", "Your deck is stronger now!"}, .control = leaveDeck},
+    {.arrow = 90,
+     .tip = {"Ваша колода стала сильнее!", "Your deck is stronger now!"},
+     .control = deckBackButton},
 
     // The second mission
-    {.arrow = -45, .tip = {"Снова в бой!", "Into battle again!"}, .control = battles, .steps_back = 1},
+    {.arrow = -45, .tip = {"Снова в бой!", "Into battle again!"}, .control = battlesButton, .steps_back = 1},
     {.moment = "the battles are open",
      .arrow = -45,
      .tip = {"Следующий босс вооружен.", "The next boss is armed with weapons."},
@@ -109,12 +115,8 @@ static constexpr Step steps[] = {
              "Build the forge: it makes your units stronger."},
      .control = buildButtonOf<BuildingType::SMITH>},
     {.moment = "a building is offered", .arrow = 45},
-    {.moment = "the notice is open",
-     .arrow = -30,
-     .ready = owns<BuildingType::SMITH>,
-     .done = owns<BuildingType::SMITH>,
-     .steps_back = 2},
-    {.arrow = 45, .tip = {"Теперь откройте колоду.", "Now open your deck."}, .control = deck},
+    close_notice_of_new<BuildingType::SMITH>,
+    {.arrow = 45, .tip = {"Теперь откройте колоду.", "Now open your deck."}, .control = deckButton},
     {.moment = "the deck is open",
      .arrow = -45,
      .tip = {"Выберите этого бойца.", "Choose this unit."},
@@ -129,21 +131,30 @@ static constexpr Step steps[] = {
     {.arrow = 45,
      .tip = {"Катализатор повысит шанс. Положите его сюда.", "A catalyst raises the chance. Put one here."},
      .at_top = true,
-     .control = catalystSlot},
-    {.arrow = 45, .control = upgradeCard},
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.screens.get<Forge>().btn_catalyst_slot;
+     }},
+    {.arrow = 45,
+     .control = [](Client& client) -> DisplayObject* { return &client.screens.get<Forge>().btn_upgrade; }},
     {.moment = "a card has changed its level",
      .kind = Step::highlight,
      .tip = {"Удалось! Боец поднялся на уровень.", "Done! Your unit has gained a level."},
      .done = [](Client& client) { return client.session->user.hasAnyUpgradedUnits(); },
      .steps_back = 1},
-    {.arrow = -45, .control = closeUpgraded, .done = isClosed<UpgradedCard>},
-    {.arrow = 90, .control = leaveForge, .done = isClosed<Forge>},
-    {.arrow = 90, .control = leaveDeck, .done = isClosed<Screen_Deck>},
+    {.arrow = -45,
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.dialogs.get<UpgradedCard>().btn_close;
+     },
+     .done = isClosed<UpgradedCard>},
+    {.arrow = 90,
+     .control = [](Client& client) -> DisplayObject* { return &client.screens.get<Forge>().btn_back; },
+     .done = isClosed<Forge>},
+    {.arrow = 90, .control = deckBackButton, .done = isClosed<Screen_Deck>},
 
     // The third mission
     {.arrow = -45,
      .tip = {"Теперь противник точно не устоит!", "Now your opponent won't stand a chance!"},
-     .control = battles},
+     .control = battlesButton},
     {.moment = "the battles are open", .arrow = -45, .counts_alone = true},
     {.moment = "a mission is over", .arrow = 45, .leads_home = true, .counts_alone = true},
 
@@ -153,12 +164,8 @@ static constexpr Step steps[] = {
              "Build the Alchemist: it fuses cards into new ones."},
      .control = buildButtonOf<BuildingType::ALCHEMYLAB>},
     {.moment = "a building is offered", .arrow = 45},
-    {.moment = "the notice is open",
-     .arrow = -30,
-     .ready = owns<BuildingType::ALCHEMYLAB>,
-     .done = owns<BuildingType::ALCHEMYLAB>,
-     .steps_back = 2},
-    {.arrow = 45, .control = deck},
+    close_notice_of_new<BuildingType::ALCHEMYLAB>,
+    {.arrow = 45, .control = deckButton},
     {.moment = "the deck is open",
      .arrow = 30,
      .tip = {"Карты слияния сильнее обычных бойцов. Вот одна из них.",
@@ -169,16 +176,26 @@ static constexpr Step steps[] = {
     {.moment = "a card is shown",
      .kind = Step::highlight,
      .tip = {"Новый боец готов!", "A new unit has been made!"},
-     .control = shownCard,
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.dialogs.get<Dialog_CardInfo>().wg_card;
+     },
      .done = [](Client& client) { return client.session->user.hasAnyFusedUnits(); },
      .steps_back = 1},
-    {.arrow = -30, .control = closeCard, .done = isClosed<Dialog_CardInfo>},
-    {.arrow = 90, .control = leaveFusing, .done = isClosed<Screen_Fusing>},
+    {.arrow = -30,
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.dialogs.get<Dialog_CardInfo>().btn_close;
+     },
+     .done = isClosed<Dialog_CardInfo>},
+    {.arrow = 90,
+     .control = [](Client& client) -> DisplayObject* {
+       return &client.screens.get<Screen_Fusing>().btn_back;
+     },
+     .done = isClosed<Screen_Fusing>},
     {.arrow = 90,
      .tip = {"Возьмите его в колоду после урока: уберите минусом другую карту и нажмите его плюс.",
              "Take him into your deck after the lesson: remove another card by its minus, then press his "
              "plus."},
-     .control = leaveDeck,
+     .control = deckBackButton,
      .done = isClosed<Screen_Deck>},
     {.kind = Step::read,
      .tip = {"Исследуйте мир, вступите в клан, побеждайте в войнах. Удачи!",

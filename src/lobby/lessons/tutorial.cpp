@@ -13,12 +13,12 @@ Tutorial::Tutorial(Client& client) : client_(client), delayed_calls_(client.appl
 }
 Tutorial::~Tutorial() = default;
 
-// Stages
+// Lessons
 
 bool Tutorial::StageEnabled(const std::string& id) const { return client_.frame.tutorial == id; }
 
 void Tutorial::EnableStage(const std::string& id) {
-  if (id.empty()) return endStage();
+  if (id.empty()) return endLesson();
   if (StageEnabled(id)) return;
   client_.frame.tutorial = id;
   last_step_ = 0;
@@ -27,28 +27,27 @@ void Tutorial::EnableStage(const std::string& id) {
   if (!overlay_) createOverlay();
   overlay_->resetRewardCounter();
   overlay_->updateSoundButton();
-  overlay_->is_shade_allowed = true;  // until a battle begins
+  overlay_->allowShade(true);  // until a battle begins
 }
 
 // Called when the player has switched to another account. Its lessons then count as skipped, except for one
 // that was begun on this device, which the next start continues.
 void Tutorial::skipAllLessons() {
-  endStage();
+  endLesson();
   const std::string begun_lesson = client_.options.lesson;
-  for (const Stage& stage : ALL_STAGES) {
-    if (stage.id != begun_lesson) skipLesson(client_, stage.id);
+  for (const Stage& lesson : ALL_STAGES) {
+    if (lesson.id != begun_lesson) skipLesson(client_, lesson.id);
   }
 }
 
-void Tutorial::endStage() {
+void Tutorial::endLesson() {
   if (!client_.frame.tutorialRuns()) return;
   client_.frame.tutorial.clear();
   CleanupStage();
 }
 
 void Tutorial::createOverlay() {
-  overlay_ = std::make_shared<Overlay>(client_);
-  overlay_->btn_skip.onClick([this] { onSkipClick(); });
+  overlay_ = std::make_shared<Overlay>(client_, /*on_skip=*/[this] { onSkipClick(); });
   runtime::Stage& stage = client_.application.stage;
   stage.addChild(overlay_);
   moveOverlayAbove(client_.gui.displayList.container());  // above the lobby, but below a system alert
@@ -59,8 +58,7 @@ void Tutorial::createOverlay() {
 
 // Skips the first duel's lesson at once. All others ask the player first.
 void Tutorial::onSkipClick() {
-  // Also set if the player answers "no" below, but only read at the end of the first duel
-  last_tutorial_skipped = true;
+  was_skip_clicked_ = true;  // even if the player answers "no" below
   if (StageEnabled(STAGE_FIRST_DUEL)) return skip();
 
   PauseForExitConfirmation(true);  // hides the lesson, so that the player can answer
@@ -74,18 +72,13 @@ void Tutorial::onSkipClick() {
   client_.requests.showConfirmationBox(client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL"), question, on_result);
 }
 
-std::optional<Rectangle> Tutorial::spot() const {
-  if (!running_step_) return std::nullopt;
-  return running_step_->spot;
-}
-
 // Ends the running lesson without a reward, and marks it as passed.
 void Tutorial::skip() {
   const std::string id = client_.frame.tutorial;
   if (id.empty()) return;  // the lesson ended while the question was open
   if (id == STAGE_COMPLEX) client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_SKIPPED);
   skipLesson(client_, id);
-  endStage();
+  endLesson();
   client_.track.CustomEvent(platform::Metric::TUTORIAL_SKIPPED);
 }
 
@@ -103,7 +96,7 @@ void Tutorial::begin(unsigned step, const std::string& id, const Tip& tip, Step 
   task.began_at = client_.application.clock->milliseconds();
   running_step_ = std::move(task);
   const bool ends_by_reading = running_step_->ends_by == EndsBy::reading;
-  overlay_->fillupTip(tip, /*canBeTapped=*/ends_by_reading);
+  overlay_->showTip(tip, /*canBeTapped=*/ends_by_reading);
   overlay_->visible = true;
   update();
 }
@@ -164,27 +157,22 @@ void Tutorial::hideArrowAndTip() {
 
 bool Tutorial::speaksAbove() const { return overlay_ && overlay_->speaksAbove(); }
 
-// Hides the running step, and adds its part to the reward that is shown. Does nothing if no step is running.
+// Progress
+
 void Tutorial::endStep() {
   if (!running_step_) return;
   overlay_->IncreaseReward();
-  CleanupStage();  // in spite of its name, only ends the step
-}
-
-// Sets how many steps are done, and adjusts the reward that is shown.
-void Tutorial::setStepsDone(unsigned step) {
-  const int difference = static_cast<int>(step) - static_cast<int>(last_step_);  // negative to go back
-  overlay_->IncreaseReward(difference);
-  last_step_ = step;
-}
-
-// Called when the player has done what the step asks for.
-void Tutorial::finishStep() {
-  overlay_->IncreaseReward();
-  if (running_step_->proceed) delayed_calls_.inNextTurn(std::move(running_step_->proceed));
   CleanupStage();
 }
 
+// Called when the player has done what the step asks for.
+void Tutorial::endStepAndProceed() {
+  Callback proceed = std::move(running_step_->proceed);
+  endStep();
+  if (proceed) delayed_calls_.inNextTurn(std::move(proceed));
+}
+
+// Hides the running step, if there is one. The lesson continues with the next.
 void Tutorial::CleanupStage() {
   if (!overlay_) return;
   std::shared_ptr<DisplayObject> target;
@@ -193,6 +181,14 @@ void Tutorial::CleanupStage() {
   running_step_.reset();
   overlay_->visible = false;
 }
+
+void Tutorial::setStepsDone(unsigned step) {
+  const int difference = static_cast<int>(step) - static_cast<int>(last_step_);  // negative to go back
+  overlay_->IncreaseReward(difference);
+  last_step_ = step;
+}
+
+// Input
 
 // Called for each pointer event before others receive it. Blocks presses, clicks and swipes in the lobby,
 // because swipes would move the control away from the arrow.
@@ -221,7 +217,7 @@ void Tutorial::filterPress(PointerEvent& event) {
   const bool is_on_target = isOnTarget(touched);
   const bool is_right_control = is_on_target && running_step_->ends_by == EndsBy::click;
   if (is_right_control) {
-    if (is_click) finishStep();
+    if (is_click) endStepAndProceed();
     return;
   }
 
@@ -240,7 +236,7 @@ void Tutorial::onClickWhileReading(const PointerEvent& click) {
   const double time_passed = client_.application.clock->milliseconds() - running_step_->began_at;
   if (time_passed < reading_time) return;
   client_.gui.sounds.Play("gui_click");
-  finishStep();
+  endStepAndProceed();
 }
 
 bool Tutorial::isOnExplainedObject(const PointerEvent& click) const {
@@ -264,6 +260,11 @@ bool Tutorial::isOnTarget(const DisplayObject& touched) const {
 
 // The display
 
+std::optional<Rectangle> Tutorial::spot() const {
+  if (!running_step_) return std::nullopt;
+  return running_step_->spot;
+}
+
 // Called in every frame. The arrow follows its control.
 void Tutorial::update() {
   const bool is_step_shown = running_step_ && overlay_->visible;
@@ -273,7 +274,7 @@ void Tutorial::update() {
   overlay_->show(*running_step_, client_.loop.clock.now());
 }
 
-void Tutorial::SetShadeAllowed(bool allowed) { overlay_->is_shade_allowed = allowed; }
+void Tutorial::SetShadeAllowed(bool allowed) { overlay_->allowShade(allowed); }
 
 void Tutorial::moveOverlayAbove(const DisplayObject& view) {
   if (!overlay_) return;

@@ -17,8 +17,9 @@ namespace lobby {
 
 class Client;
 
-// Shows the steps of a stage, but the lesson decides when each of them begins. Steps are numbered from 1.
-// Calls with any number but the next one do nothing, so callers needn't check that.
+// Shows the steps of a lesson, but the lesson decides when each of them begins. Steps are numbered from 1.
+// Calls with any number but the next one do nothing, so callers needn't check that. The ids of lessons are
+// also called stages, such as "tut_fd".
 class Tutorial : public TutorialStages {
  public:
   using Callback = std::function<void()>;
@@ -26,19 +27,14 @@ class Tutorial : public TutorialStages {
   explicit Tutorial(Client& client);
   ~Tutorial();
 
-  // Stages, each of which is a lesson
-
-  // Begins the stage with this id, before its first step. "" calls `endStage`.
-  void EnableStage(const std::string& id);
-  void endStage();  // does nothing if no stage runs
+  // Lessons
+  void EnableStage(const std::string& id);  // begins the lesson, before its first step; "" ends it
   bool StageEnabled(const std::string& id) const;
-  unsigned steps_done() const { return last_step_; }  // includes the step that runs
-  bool stepRuns() const { return running_step_.has_value(); }
-  std::optional<runtime::Rectangle> spot() const;  // where the arrow points, in pixels of the stage
-  void skip();
-  bool last_tutorial_skipped = false;  // whether the skip button was clicked in any lesson
+  void endLesson();                                                 // does nothing if no lesson runs
+  void skip();                                                      // ends the lesson, and marks it as passed
+  bool last_tutorial_skipped() const { return was_skip_clicked_; }  // in any lesson since the game's start
 
-  // Steps. `proceed` is called after all listeners have received the click that ends the step.
+  // Steps that the player ends. `proceed` is called after all listeners have received the click for that.
   struct Tip {
     core::Text text = {};  // no tip is shown if this is empty
     bool stick_to_top = false;
@@ -51,24 +47,27 @@ class Tutorial : public TutorialStages {
   void HilightDisplayObjectTask(unsigned step, const std::string& id, runtime::DisplayObject& object, Tip tip,
                                 Callback proceed = {});
   void ReadTextTask(unsigned step, const std::string& id, Tip tip, Callback proceed = {});
-  // WaitTask and ClickGameplayAreaTask last until the battle reports that the step is over. Then
-  // `endStep` has to be called.
+
+  // Steps that last until the battle reports that they are over. Then `endStep` has to be called.
   void WaitTask(unsigned step, const std::string& id, Tip tip);
   void ClickGameplayAreaTask(unsigned step, const std::string& id, runtime::Point on_stage, double size,
                              double arrow_angle, Tip tip, bool press_and_hold = false);
   void UpdateGameplayArrow(runtime::Point on_stage);
   void hideArrowAndTip();
   bool waitsForBattle() const { return running_step_ && running_step_->ends_by == EndsBy::battle; }
-  void endStep();
-  void setStepsDone(unsigned step);
+
+  // Progress. Each step that ends adds its part to the reward that is shown.
+  bool stepRuns() const { return running_step_.has_value(); }
+  void endStep();                                     // does nothing if no step runs
+  unsigned steps_done() const { return last_step_; }  // includes the step that runs
+  void setStepsDone(unsigned step);                   // skips steps, or goes back
 
   // The display
-  bool speaksAbove() const;            // whether a tip covers the upper part of the screen
-  void SetShadeAllowed(bool allowed);  // false in battles, which aren't darkened
-  void moveOverlayAbove(
-      const runtime::DisplayObject& view);  // shows the lesson above this child of the stage
-  void CleanupStage();                      // hides the current step
-  void PauseForExitConfirmation(bool paused);
+  std::optional<runtime::Rectangle> spot() const;  // where the arrow points, in pixels of the stage
+  bool speaksAbove() const;                        // whether a tip covers the upper part of the screen
+  void SetShadeAllowed(bool allowed);              // false in battles, which aren't darkened
+  void moveOverlayAbove(const runtime::DisplayObject& view);  // `view` is a child of the display's stage
+  void PauseForExitConfirmation(bool paused);                 // hides the step while a question is shown
 
  private:
   class Overlay;
@@ -84,7 +83,8 @@ class Tutorial : public TutorialStages {
     double began_at = 0;  // when the step began, in milliseconds of the program's clock
   };
   void begin(unsigned step, const std::string& id, const Tip& tip, Step task);
-  void finishStep();
+  void endStepAndProceed();
+  void CleanupStage();
   void onClickWhileReading(const runtime::PointerEvent& click);
   bool isOnExplainedObject(const runtime::PointerEvent& click) const;
   void createOverlay();
@@ -99,6 +99,7 @@ class Tutorial : public TutorialStages {
   std::shared_ptr<Overlay> overlay_;  // null before the first stage
   unsigned last_step_ = 0;            // number of the last step that has begun; 0 before the first
   std::optional<Step> running_step_;
+  bool was_skip_clicked_ = false;
   runtime::DelayedCalls delayed_calls_;
   std::vector<runtime::Listener> listeners_;
 };

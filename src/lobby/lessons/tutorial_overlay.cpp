@@ -14,6 +14,18 @@ using runtime::DisplayObject, runtime::Point, runtime::Rectangle;
 
 static constexpr double overlay_width = 1280;  // units
 
+// A little brighter than the button's own colours
+static std::shared_ptr<runtime::ColorFilter> brightFilter() {
+  constexpr double contrast = 1.25;
+  constexpr double light = 40, less_blue_light = 30;  // added to colours from 0 to 255
+  return std::make_shared<runtime::ColorFilter>(runtime::ColorMatrix{
+      contrast, 0,        0,        0, light,            // red
+      0,        contrast, 0,        0, light,            // green
+      0,        0,        contrast, 0, less_blue_light,  // blue
+      0,        0,        0,        1, 0                 // alpha
+  });
+}
+
 static std::shared_ptr<runtime::Glow> whiteHalo() {
   const auto halo = std::make_shared<runtime::Glow>();
   halo->blurX = halo->blurY = 8;
@@ -26,11 +38,10 @@ static void letClicksThrough(runtime::Container& decoration) {
   decoration.touchableChildren = false;
 }
 
-Tutorial::Overlay::Overlay(Client& client)
+Tutorial::Overlay::Overlay(Client& client, std::function<void()> on_skip)
     : client_(client),
       reward_counter_(client.loop.clock, /*value=*/0, /*unitsPerSecond=*/500, core::easing::circ_in),
-      blink_(std::make_shared<runtime::ColorFilter>(
-          runtime::ColorMatrix{1.25, 0, 0, 0, 40, 0, 1.25, 0, 0, 40, 0, 0, 1.25, 0, 30, 0, 0, 0, 1, 0})),
+      blink_(brightFilter()),
       halo_(whiteHalo()),
       spotlight_(make<Spotlight>(client.gui)),
       wg_tip_(scaled_.make<gui::Symbol>(client.gui, "asset_mc_tutorial_tip")),
@@ -40,6 +51,7 @@ Tutorial::Overlay::Overlay(Client& client)
   letClicksThrough(spotlight_);
   letClicksThrough(wg_arrow_);
   letClicksThrough(wg_control_notice_);
+  btn_skip_.onClick(std::move(on_skip));
   btn_fullscreen_.visible = !client.device.mobile();  // phones have no window
   btn_fullscreen_.onClick([&client] {
     bool& is_full_screen = client.application.stage.fullScreen;
@@ -52,8 +64,8 @@ Tutorial::Overlay::Overlay(Client& client)
 
 // Draws the step's shade, arrow and glow, which move with the time.
 void Tutorial::Overlay::show(const Step& step, double time) {
-  spotlight_.visible = is_shade_allowed;
-  if (is_shade_allowed) light(step.spot);
+  spotlight_.visible = is_shade_allowed_;
+  if (is_shade_allowed_) light(step.spot);
 
   const bool has_arrow = step.spot && step.arrow_angle;
   wg_arrow_.visible = has_arrow;
@@ -69,7 +81,7 @@ void Tutorial::Overlay::show(const Step& step, double time) {
 
 // The tip
 
-void Tutorial::Overlay::fillupTip(const Tip& tip, bool can_be_tapped) {
+void Tutorial::Overlay::showTip(const Tip& tip, bool can_be_tapped) {
   wg_tip_.visible = !tip.text.en.empty();
   lbl_text_.setText(client_.language.tr(tip.text));
   wg_tap_notification_.visible = can_be_tapped;
@@ -113,7 +125,8 @@ double Tutorial::Overlay::tipScale(double bottom) const {
 
 // What the step points at
 
-// Darkens everything except the spot, or the whole stage if there is none.
+// Darkens everything except the spot, or the whole stage if there is none. How dark it gets is only decided
+// when the light moves: nothing flickers when a dialog opens during the step.
 void Tutorial::Overlay::light(const std::optional<Rectangle>& spot) {
   const runtime::Stage& stage = client_.application.stage;
   const Point stage_size{double(stage.stageWidth()), double(stage.stageHeight())};
@@ -174,12 +187,14 @@ void Tutorial::Overlay::stopGlow(DisplayObject& target) {
 
 // The reward
 
-double Tutorial::Overlay::step_reward() const { return client_.session->server_vars.TUTORIAL_STEP_REWARD; }
-
-void Tutorial::Overlay::resetRewardCounter() { reward_counter_.setInstant(step_reward()); }
+void Tutorial::Overlay::resetRewardCounter() {
+  const double step_reward = client_.session->server_vars.TUTORIAL_STEP_REWARD;
+  reward_counter_.setInstant(step_reward);
+}
 
 void Tutorial::Overlay::IncreaseReward(int steps) {
-  const double new_reward = reward_counter_.target() + steps * step_reward();
+  const double step_reward = client_.session->server_vars.TUTORIAL_STEP_REWARD;
+  const double new_reward = reward_counter_.target() + steps * step_reward;
   reward_counter_.setTarget(new_reward);  // counts up to it
   constexpr runtime::Rgb pulse_color = 0x3B281D;
   constexpr double pulse_duration = 0.6;  // seconds

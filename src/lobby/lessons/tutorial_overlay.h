@@ -2,6 +2,8 @@
 // next control, the reward so far, and buttons. The rest of the stage is dark.
 #pragma once
 
+#include <functional>
+
 #include "core/ease_number.h"
 #include "gui/button.h"
 #include "gui/text_field.h"
@@ -15,24 +17,27 @@ namespace lobby {
 // wide.
 class Tutorial::Overlay : public runtime::Container {
  public:
-  explicit Overlay(Client& client);
-  void layout();                             // called when the stage's size has changed
+  Overlay(Client& client, std::function<void()> on_skip);
+  void layout();  // called when the stage's size has changed
+
+  // The step
   void show(const Step& step, double time);  // once a frame, with the time in seconds
   void stopGlow(runtime::DisplayObject& target);
+  void allowShade(bool allowed) { is_shade_allowed_ = allowed; }
 
-  void fillupTip(const Tip& tip, bool can_be_tapped);
+  // The tip
+  void showTip(const Tip& tip, bool can_be_tapped);
   void hideTip() { wg_tip_.visible = false; }
   bool speaksAbove() const { return visible && wg_tip_.visible && stick_to_top_; }
-
-  // The reward of the first step is shown from the beginning. Each finished step adds the same amount.
-  void resetRewardCounter();
-  void IncreaseReward(int steps = 1);
-
-  void updateSoundButton();
   bool isTip(const runtime::DisplayObject& object) const { return wg_tip_.contains(object); }
-  bool isControl(const runtime::DisplayObject& object) const { return wg_control_.contains(object); }
 
-  bool is_shade_allowed = true;
+  // The reward. That of the first step is shown from the beginning, and each finished step adds the same.
+  void resetRewardCounter();
+  void IncreaseReward(int steps = 1);  // negative if the lesson goes back
+
+  // The buttons: skip, sound and full screen
+  void updateSoundButton();
+  bool isControl(const runtime::DisplayObject& object) const { return wg_control_.contains(object); }
 
  private:
   void switchSound(bool on);
@@ -41,13 +46,13 @@ class Tutorial::Overlay : public runtime::Container {
   double darkness(bool has_spot) const;
   void placeArrow(const runtime::Rectangle& spot, double side, double time);
   void glow(runtime::DisplayObject& target, double time);
-  double step_reward() const;
   void updateReward();
 
   Client& client_;
   core::EaseNumber reward_counter_;
   std::uint32_t shown_coins_ = ~0u;
-  bool stick_to_top_ = false;
+  bool is_shade_allowed_ = true;
+  bool stick_to_top_ = false;  // the tip's place
   // Buttons blink; anything else has a halo.
   const std::shared_ptr<runtime::Filter> blink_;
   const std::shared_ptr<runtime::Glow> halo_;
@@ -58,12 +63,10 @@ class Tutorial::Overlay : public runtime::Container {
   gui::TextField &lbl_text_ = wg_tip_.child("lbl_text"), &lbl_reward_ = wg_tip_.child("lbl_reward");
   const runtime::Rgb reward_color_ = lbl_reward_.style().color;
   runtime::DisplayObject& wg_tap_notification_ = wg_tip_.child("wg_tap_notification");
-  gui::Button &btn_fullscreen_ = wg_control_.child("btn_fullscreen"),
+  gui::Button &btn_skip_ = wg_control_.child("btn_skip"),
+              &btn_fullscreen_ = wg_control_.child("btn_fullscreen"),
               &btn_sound_turnon_ = wg_control_.child("btn_sound_turnon"),
               &btn_sound_turnoff_ = wg_control_.child("btn_sound_turnoff");
-
- public:
-  gui::Button& btn_skip = wg_control_.child("btn_skip");
 };
 
 }  // namespace lobby
