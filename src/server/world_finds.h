@@ -7,7 +7,7 @@
 #include <cstdint>
 
 #include "core/cell.h"
-#include "lobby/worldmap/tiles.h"
+#include "lobby/worldmap/discoveries.h"
 
 namespace server {
 

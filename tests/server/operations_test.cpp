@@ -1052,8 +1052,9 @@ struct HonestExplorationTest : WorldMapOperationsTest {
   }
   // Throws an error if the server rejects the changes.
   void reportChanges(lobby::WorldMap& map) {
-    if (map.storageQueue().empty()) return;
-    const Record changes = {{"queue", map.storageQueueText()}, {"expts_used", map.explorationPointsUsed()}};
+    if (map.changes().storageQueue().empty()) return;
+    const Record changes = {{"queue", map.changes().storageQueueText()},
+                            {"expts_used", map.changes().explorationPointsUsed()}};
     runOperation("worldmap: commit_queue", changes);
     map.flushStorageQueue();
   }

@@ -67,10 +67,11 @@ struct MapView : OwnSettings, GuiFixture {
     map = widget->fillupBossWorldmap(/*tile_seed=*/7, /*storage=*/{}, /*boss_ressurection_allowed=*/false,
                                      goblin);
     widget->discoverable_clicked = [this](int x, int y, const Cell&) { report("discover", x, y); };
-    widget->encounter_touched = [this](Cell, int x, int y, std::uint32_t slot, bool rises) {
-      report(rises ? "revive" : "touch", x, y);
-      EXPECT_EQ(slot, rises ? 0 : map->findEncounterCellIndex(x, y));
+    widget->encounter_touched = [this](const Cell&, int x, int y, std::uint32_t slot) {
+      report("touch", x, y);
+      EXPECT_EQ(slot, map->changes().findEncounterCellIndex(x, y));
     };
+    widget->dead_boss_touched = [this](const Cell&, int x, int y) { report("revive", x, y); };
     widget->object_picked = [this](const CustomObject& picked) {
       report("goblin", picked.cell.col, picked.cell.row);
     };

@@ -98,7 +98,7 @@ TEST_F(World, newMapIsOnlyOpenAroundTheCastle) {
 
   EXPECT_EQ(count(discoverable), 6) << "the castle's neighbors";
   EXPECT_EQ(count(misty), 12) << "the cells behind them";
-  EXPECT_EQ(map.knownCellsNumber(), 0u) << "the server has stored no cells";
+  EXPECT_EQ(map.changes().knownCellsNumber(), 0u) << "the server has stored no cells";
   EXPECT_EQ(map.storageCell(-1, 0), WorldMap::OUTSIDE);
   EXPECT_EQ(map.storageCell(0, 64), WorldMap::OUTSIDE) << "the map has 64 rows";
 }
@@ -136,8 +136,8 @@ TEST_F(StoredWorld, lastStoredWordOfACellReplacesTheGeneratedOne) {
   generateMapWith({word(emptyCell, 5, 6), word(cellWithChest, 5, 6)});
 
   EXPECT_EQ(cellAt({5, 6}), cellWithChest);
-  EXPECT_EQ(map.findEncounterCellIndex(5, 6), 1u) << "the chest is in the second slot";
-  EXPECT_EQ(map.knownCellsNumber(), 2u) << "each word uses a slot";
+  EXPECT_EQ(map.changes().findEncounterCellIndex(5, 6), 1u) << "the chest is in the second slot";
+  EXPECT_EQ(map.changes().knownCellsNumber(), 2u) << "each word uses a slot";
 }
 
 TEST_F(StoredWorld, invalidStoredCellsAreIgnored) {
@@ -156,8 +156,8 @@ TEST_F(StoredWorld, invalidStoredCellsAreIgnored) {
     SCOPED_TRACE(fault);
     generateMapWith({word(cell, 7, 7)});
     EXPECT_EQ(map.storageCell(7, 7), generated);
-    EXPECT_EQ(map.findEncounterCellIndex(7, 7), WorldMap::NO_SLOT);
-    EXPECT_EQ(map.knownCellsNumber(), 1u) << "the word still uses a slot on the server";
+    EXPECT_EQ(map.changes().findEncounterCellIndex(7, 7), WorldChanges::NO_SLOT);
+    EXPECT_EQ(map.changes().knownCellsNumber(), 1u) << "the word still uses a slot on the server";
   }
 }
 
@@ -169,7 +169,7 @@ TEST_F(StoredWorld, wordsOfTheSameCellAreCountedOnce) {
 
   std::vector<std::uint32_t> firstWordOfEachCell;
   const std::uint32_t numCells =
-      WorldMap::CountKnownCells({{first, changed, otherCell}}, &firstWordOfEachCell);
+      WorldChanges::CountKnownCells({{first, changed, otherCell}}, &firstWordOfEachCell);
 
   EXPECT_EQ(numCells, 2u);
   EXPECT_THAT(firstWordOfEachCell, ElementsAre(first, otherCell));
@@ -214,24 +214,24 @@ TEST_F(World, discoveryOpensItsNeighbors) {
 TEST_F(World, discoveryQueuesTheChangedCellsForTheServer) {
   exploreAndFind(nothing);
 
-  const std::span<const std::uint32_t> queue = map.storageQueue();
+  const std::span<const std::uint32_t> queue = map.changes().storageQueue();
   const std::uint32_t discovery = queue[1], firstNeighbor = queue[3];
   EXPECT_EQ(CellWord::x(discovery), 32u);
   EXPECT_EQ(CellWord::y(discovery), 31u) << "the explored cell comes first";
   const std::string discoveryInSlot0 = "0;" + std::to_string(discovery) + ";";
   const std::string neighborInSlot1 = "1;" + std::to_string(firstNeighbor) + ";";
-  EXPECT_THAT(map.storageQueueText(), testing::StartsWith(discoveryInSlot0 + neighborInSlot1));
+  EXPECT_THAT(map.changes().storageQueueText(), testing::StartsWith(discoveryInSlot0 + neighborInSlot1));
 }
 
 TEST_F(World, onlyOpenCellsCanBeDiscovered) {
   exploreAndFind(nothing);
-  const std::size_t queueBefore = map.storageQueue().size();
+  const std::size_t queueBefore = map.changes().storageQueue().size();
 
   EXPECT_FALSE(map.discoverTile(explored.col, explored.row)) << "it is already discovered";
   EXPECT_FALSE(map.discoverTile(twoBehindExplored.col, twoBehindExplored.row)) << "it is misty";
   EXPECT_FALSE(map.discoverTile(0, 0)) << "it is in the fog";
   EXPECT_FALSE(map.discoverTile(-1, 70)) << "it is outside the map";
-  EXPECT_EQ(map.storageQueue().size(), queueBefore) << "nothing should have changed";
+  EXPECT_EQ(map.changes().storageQueue().size(), queueBefore) << "nothing should have changed";
 }
 
 // The neighbors open in an animation. tileDiscoveringProcess returns its progress: 1 only once, and then NaN.
@@ -251,26 +251,26 @@ TEST_F(World, neighborsOfADiscoveryOpenWithin800Milliseconds) {
 // for the next request.
 TEST_F(World, changedCellKeepsItsSlotUntilItIsSent) {
   exploreAndFind(nothing);
-  const std::uint32_t numUsedSlots = map.knownCellsNumber();
+  const std::uint32_t numUsedSlots = map.changes().knownCellsNumber();
   const std::uint32_t cell = storedAt(explored);
 
   map.upsertStorageCell(explored.col, explored.row, cell);
-  EXPECT_EQ(map.knownCellsNumber(), numUsedSlots) << "a changed cell keeps its slot";
+  EXPECT_EQ(map.changes().knownCellsNumber(), numUsedSlots) << "a changed cell keeps its slot";
 
   map.flushStorageQueue();  // a request contains the changes
   map.upsertStorageCell(explored.col, explored.row, cell);
-  const std::uint32_t slotOfFirstChange = map.storageQueue()[0];
+  const std::uint32_t slotOfFirstChange = map.changes().storageQueue()[0];
   const std::uint32_t firstNewSlot = numUsedSlots;
   EXPECT_EQ(slotOfFirstChange, firstNewSlot) << "of each cell, the server uses the last slot";
 }
 
 TEST_F(World, explorationPointsAreSentOnlyOnce) {
   exploreAndFind(nothing);
-  EXPECT_EQ(map.explorationPointsUsed(), 1u);
+  EXPECT_EQ(map.changes().explorationPointsUsed(), 1u);
 
   map.flushStorageQueue();  // a request contains the changes and the used points
 
-  EXPECT_EQ(map.explorationPointsUsed(), 0u);
+  EXPECT_EQ(map.changes().explorationPointsUsed(), 0u);
 }
 
 TEST_F(World, discoveredBossIsReported) {
@@ -307,13 +307,14 @@ TEST_F(World, otherDiscoveriesDoNotOpenWhatABossBlocks) {
 
 // The server stores encounters in numbered slots. The first one is 0.
 TEST_F(World, encounterHasASlotUntilItIsUsedUp) {
-  EXPECT_EQ(map.findEncounterCellIndex(1, 1), WorldMap::NO_SLOT) << "a new map has no encounters";
+  EXPECT_EQ(map.changes().findEncounterCellIndex(1, 1), WorldChanges::NO_SLOT)
+      << "a new map has no encounters";
 
   exploreAndFind(boss);
-  EXPECT_EQ(map.findEncounterCellIndex(explored.col, explored.row), 0u);
+  EXPECT_EQ(map.changes().findEncounterCellIndex(explored.col, explored.row), 0u);
 
   useUpEncounter();
-  EXPECT_EQ(map.findEncounterCellIndex(explored.col, explored.row), WorldMap::NO_SLOT);
+  EXPECT_EQ(map.changes().findEncounterCellIndex(explored.col, explored.row), WorldChanges::NO_SLOT);
 }
 
 TEST_F(World, defeatedBossCanBeResurrectedOnce) {
@@ -328,7 +329,7 @@ TEST_F(World, defeatedBossCanBeResurrectedOnce) {
   EXPECT_FALSE(cell.isDeadBoss());
   EXPECT_EQ(cell.bossIndex(), withLivingBoss.bossIndex()) << "the same boss should fight again";
   EXPECT_EQ(cellAt(explored), cell);
-  EXPECT_TRUE(map.ressurectionPointUsed());
+  EXPECT_TRUE(map.changes().ressurectionPointUsed());
   EXPECT_THROW(map.ressurectBoss(cell, explored.col, explored.row), runtime::AssertionError)
       << "before the next request to the server, only one boss can be resurrected";
 }

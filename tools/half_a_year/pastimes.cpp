@@ -156,7 +156,7 @@ class Exploration {
              runtime::PRNG(static_cast<std::uint32_t>(bot.random() | 1))) {
     std::vector<std::uint32_t> storedCells = load();
     const int allCells = map_.size() * map_.size();
-    const bool isNearlyExplored = lobby::WorldMap::CountKnownCells(storedCells) >= 0.97 * allCells;
+    const bool isNearlyExplored = lobby::WorldChanges::CountKnownCells(storedCells) >= 0.97 * allCells;
     if (isNearlyExplored) {  // begins a new world
       bot.perform("worldmap: reset", {}, "world map");
       storedCells = load();
@@ -245,8 +245,9 @@ class Exploration {
 
   // Sends all cells that have changed since the last call to the server.
   void sendChanges() {
-    if (map_.storageQueue().empty()) return;
-    const Record changes = {{"expts_used", map_.explorationPointsUsed()}, {"queue", map_.storageQueueText()}};
+    if (map_.changes().storageQueue().empty()) return;
+    const Record changes = {{"expts_used", map_.changes().explorationPointsUsed()},
+                            {"queue", map_.changes().storageQueueText()}};
     bot_.perform("worldmap: commit_queue", changes, "world map");
     map_.flushStorageQueue();
   }
@@ -265,7 +266,7 @@ class Exploration {
     Cell emptied = cell;
     emptied.content = Cell::CONTENT_CONSUMED_ENCOUNTER;
     Record request = descriptionOf(cell, place);
-    request["index"] = map_.findEncounterCellIndex(place.col, place.row);
+    request["index"] = map_.changes().findEncounterCellIndex(place.col, place.row);
     request["cell"] = CellWord::PackCellWithCoords(emptied.storageValue(), place.col, place.row);
     const char* const purpose = isBoss ? "bosses" : "world map";
     const Record answer = bot_.request("worldmap: consume_encounter", request, purpose);

@@ -79,7 +79,7 @@ class Storage {
 
   // Stores all cells that have changed on the map since the last call.
   void storeChanges(lobby::WorldMap& map) {
-    const std::span<const std::uint32_t> queue = map.storageQueue();  // slot, word, slot, word ...
+    const std::span<const std::uint32_t> queue = map.changes().storageQueue();  // slot, word, slot, word ...
     for (std::size_t i = 0; i < queue.size(); i += 2) {
       const std::uint32_t slot = queue[i];
       const std::uint32_t word = queue[i + 1];
@@ -153,13 +153,10 @@ struct Exploration : Program {
                                        goblin);
 
     widget->discoverable_clicked = [this](int x, int y, const Cell&) { discover(x, y); };
-    widget->encounter_touched = [this](Cell cell, int x, int y, std::uint32_t slot, bool isRevived) {
-      if (isRevived) {
-        reviveBoss(cell, x, y);
-      } else {
-        takeEncounter(cell, x, y, slot);
-      }
+    widget->encounter_touched = [this](const Cell& cell, int x, int y, std::uint32_t slot) {
+      takeEncounter(cell, x, y, slot);
     };
+    widget->dead_boss_touched = [this](const Cell& cell, int x, int y) { reviveBoss(cell, x, y); };
     widget->object_picked = [this](const lobby::CustomObject&) { widget->removeCustomObject(); };
 
     for (int i = 0; i < options.explored; ++i) exploreNearest();
@@ -203,7 +200,7 @@ struct Exploration : Program {
     if (!bossPlace) return;  // the whole world is known
     const auto [x, y] = *bossPlace;
     const Cell boss = Cell::Decode(world->storageCell(x, y));
-    const std::uint32_t slot = world->findEncounterCellIndex(x, y);
+    const std::uint32_t slot = world->changes().findEncounterCellIndex(x, y);
     takeEncounter(boss, x, y, slot);
   }
 

@@ -53,15 +53,15 @@ void WorldMapSync::handleRenewedSession() {
 // Returns the parameters of a request with all unsent changes. After that, the map counts them as sent.
 static Record takeChanges(WorldMap& map) {
   Record changes = {{"command", "commit_queue"},
-                    {"queue", map.storageQueueText()},
-                    {"expts_used", map.explorationPointsUsed()},
-                    {"respt_used", map.ressurectionPointUsed()}};
+                    {"queue", map.changes().storageQueueText()},
+                    {"expts_used", map.changes().explorationPointsUsed()},
+                    {"respt_used", map.changes().ressurectionPointUsed()}};
   map.flushStorageQueue();
   return changes;
 }
 
 void WorldMapSync::commit_queue(WorldMap& map, std::function<void(bool)> callback) {
-  const bool has_changes = !map.storageQueue().empty();
+  const bool has_changes = !map.changes().storageQueue().empty();
   if (!has_changes) return callback(/*isSaved=*/true);
 
   // If the first attempts fail, `modalReport` calls back with null, and later again with the answer. Only the
@@ -77,7 +77,7 @@ void WorldMapSync::commit_queue(WorldMap& map, std::function<void(bool)> callbac
 }
 
 void WorldMapSync::reportNewChanges(WorldMap& map) {
-  const bool has_changes = !map.storageQueue().empty();
+  const bool has_changes = !map.changes().storageQueue().empty();
   if (!has_changes) return;
   const auto on_answer = [this](const RecordPtr& answer) {
     if (!answer) doubtMap();  // the server couldn't be reached, or has rejected the changes
@@ -101,7 +101,7 @@ void WorldMapSync::catchUp(const std::shared_ptr<WorldMap>& map, const std::func
 
 void WorldMapSync::deductUnsentPoints() {
   if (!map_) return;
-  const std::uint32_t points = map_->explorationPointsUsed();
+  const std::uint32_t points = map_->changes().explorationPointsUsed();
   if (points > 0) client_.session->user.consumeExplorationPoints(points);
 }
 

@@ -90,7 +90,7 @@ void WorldMapVisit::showLoadedMap(const Record& answer, Entry entry) {
 
   if (entry == Entry::begin_visit) {
     constexpr std::uint32_t num_cells = WorldMap::MAX_SIZE * WorldMap::MAX_SIZE;
-    const std::uint32_t known_cells = WorldMap::CountKnownCells(saved_cells);
+    const std::uint32_t known_cells = WorldChanges::CountKnownCells(saved_cells);
     const bool is_almost_discovered = known_cells >= almost_discovered * num_cells;
     if (is_almost_discovered) return offerReset(saved_cells);
     return actually_launch_map(saved_cells, findGuest(saved_cells));
@@ -186,9 +186,11 @@ void WorldMapVisit::handleTouches() {
   };
   wg_map_->discoverable_clicked = [this](int x, int y, const Cell&) { discover(x, y); };
   wg_map_->idle_clicked = [this](const Cell& cell) { explainIdleCell(cell); };
-  wg_map_->encounter_touched = [this](const Cell& cell, int x, int y, std::uint32_t slot, bool ressurecting) {
-    encounters_.handleTouch(
-        {.cell = cell, .x = x, .y = y, .slot = slot, .map = sync_.map(), .is_dead_boss = ressurecting});
+  wg_map_->encounter_touched = [this](const Cell& cell, int x, int y, std::uint32_t slot) {
+    encounters_.handleTouch({.cell = cell, .x = x, .y = y, .slot = slot, .map = sync_.map()});
+  };
+  wg_map_->dead_boss_touched = [this](const Cell& cell, int x, int y) {
+    encounters_.handleTouch({.cell = cell, .x = x, .y = y, .map = sync_.map(), .is_dead_boss = true});
   };
 }
 

@@ -148,14 +148,14 @@ void HexMapRenderer::replacePicture() {
   next_picture_.reset();                        // it may have been begun, but is outdated, too
   const Box visible = visibleBox();
   drawMoreOfNextPicture(/*share=*/1, visible);
-  scrollTo(visible, /*isNewPicture=*/true);
+  scrollTo(visible, /*is_new_picture=*/true);
 }
 
 // Scrolls the shown picture with the map. Meanwhile, a next picture with moved clouds is drawn in several
 // steps. Once it is complete, it replaces the shown one.
 void HexMapRenderer::updatePicture(double seconds_passed) {
   const Box visible = visibleBox();
-  const bool is_scrolled = visible != shown_picture_.drawn;
+  const bool is_scrolled = visible != shown_picture_.visible;
   const bool have_clouds_moved = animation_time_ != shown_picture_.cloud_time;
   bool is_new_picture = false;
   if (next_picture_ || have_clouds_moved) {
@@ -173,7 +173,7 @@ bool HexMapRenderer::detectOutdatedPicture() {
   const bool is_resized = size != size_;
   size_ = size;
   const bool has_map_changed = detectChanges();
-  const Box still_visible = intersection(visibleBox(), shown_picture_.drawn);
+  const Box still_visible = intersection(visibleBox(), shown_picture_.visible);
   const bool is_out_of_view = isEmpty(still_visible);
   const bool is_first_picture = !is_shown_;
   return is_resized || has_map_changed || is_out_of_view || is_first_picture || context_.isLost();
@@ -218,19 +218,19 @@ bool HexMapRenderer::drawMoreOfNextPicture(double share, const Box& visible) {
     const Box no_rows_yet{visible.left, visible.top, visible.right, /*bottom=*/visible.top};
     next_picture_ = {animation_time_, no_rows_yet};
   }
-  Box& drawn = next_picture_->drawn;
+  Box& drawn = next_picture_->complete_rows;
   const int drawn_rows = drawn.bottom - drawn.top;
   const int missing_rows = size_.height - drawn_rows;
   int rows = static_cast<int>(std::ceil(share * size_.height));  // how many to draw now
   rows = std::clamp(rows, 1, missing_rows);
 
   const Box next_rows{drawn.left, drawn.bottom, drawn.right, drawn.bottom + rows};
-  drawPart(*next_picture_, next_rows);
+  drawPart(Target::next, next_rows);
   drawn.bottom += rows;
   const bool is_complete = rows == missing_rows;
   if (!is_complete) return false;
 
-  shown_picture_ = *next_picture_;
+  shown_picture_ = {.cloud_time = next_picture_->cloud_time, .visible = drawn};
   next_picture_.reset();
   context_.Present();
   return true;
@@ -238,9 +238,9 @@ bool HexMapRenderer::drawMoreOfNextPicture(double share, const Box& visible) {
 
 // Moves the view to this box of the shown picture, and draws what the picture lacks there.
 void HexMapRenderer::scrollTo(const Box& visible, bool is_new_picture) {
-  const Box formerly_visible = shown_picture_.drawn;
+  const Box formerly_visible = shown_picture_.visible;
   const Box former_compass = compass_box_;
-  shown_picture_.drawn = visible;
+  shown_picture_.visible = visible;
   compass_box_ = fillCompassIn(visible);
   drawRevealedAreas(visible, formerly_visible);
 
@@ -248,7 +248,7 @@ void HexMapRenderer::scrollTo(const Box& visible, bool is_new_picture) {
   // around both places removes the old compass and draws the new one. A new picture has no old compass.
   Box to_redraw = compass_box_;
   if (!is_new_picture) to_redraw = boxAround(former_compass, compass_box_);
-  drawPart(shown_picture_, intersection(visible, to_redraw));
+  drawPart(Target::shown, intersection(visible, to_redraw));
 
   // The frame is a ring buffer: if it has 1000 columns, the picture's column 1100 is the frame's column 100.
   const int left_in_frame = wrapped(visible.left, size_.width);
@@ -275,20 +275,20 @@ void HexMapRenderer::drawRevealedAreas(const Box& visible, const Box& before) {
   const Box above{stays.left, visible.top, stays.right, std::min(visible.bottom, before.top)};
   const Box below{stays.left, std::max(visible.top, before.bottom), stays.right, visible.bottom};
   for (const Box& area : {left, right, above, below}) {
-    drawPart(shown_picture_, area);  // does nothing if the area is empty
+    drawPart(Target::shown, area);  // does nothing if the area is empty
   }
 }
 
 // Draws this part of a picture. The frame is a ring buffer, so the picture is divided into pages of the
 // frame's size, and the part is drawn once for each page that it touches. For example, if the frame has 1000
 // columns, the picture's columns 900 to 1100 are drawn at 900 to 1000 and at 0 to 100.
-void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
+void HexMapRenderer::drawPart(Target picture, const Box& part) {
   if (isEmpty(part)) return;
 
-  clock_.setGametime(picture.cloud_time);  // determines where `fill` puts the clouds
-  drawn_area_ = areaOnMap(part);           // determines which cells `fill` adds
-  ground_.clear();
-  fill();
+  const bool is_shown = picture == Target::shown;
+  clock_.setGametime(is_shown ? shown_picture_.cloud_time : next_picture_->cloud_time);
+  for (Layer& layer : layers_) layer.clear();
+  fill(areaOnMap(part));
 
   // The first page contains the part's upper left corner.
   const int first_left = part.left - wrapped(part.left, size_.width);
@@ -302,16 +302,13 @@ void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
 }
 
 // Draws the piece of the part that is on this page. `part` and `page` are in the picture's pixels.
-void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const Box& page) {
+void HexMapRenderer::drawOnPage(Target picture, const Box& part, const Box& page) {
   // The page fills the frame, so its upper left corner is the frame's pixel (0, 0).
   const Box piece = intersection(part, page);
   const Box piece_in_frame{piece.left - page.left, piece.top - page.top, piece.right - page.left,
                            piece.bottom - page.top};
-  const bool is_shown = &picture == &shown_picture_;  // otherwise, it is the next one
-  using Target = gpu::ManagedContext3D::Target;
-  const Target frame = is_shown ? Target::shown : Target::next;
-  context_.ClearPart(frame, piece_in_frame,
-                     core::HexColor::GREEN);  // also limits the next draws to this piece
+  // Also limits the next draws to this piece
+  context_.ClearPart(picture, piece_in_frame, core::HexColor::GREEN);
 
   context_.SetVertexShader(vertex_shader_.source);
   context_.SetPixelShader(pixel_shader_.source);
@@ -320,10 +317,10 @@ void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const B
   draw(ground_);
   drawLayers();
 
-  if (is_shown) {  // the next picture gets its compass once it is shown
-    // The compass has coordinates of the stage, whose upper left corner shows that of `picture.drawn`.
-    const double page_x = page.left - picture.drawn.left;
-    const double page_y = page.top - picture.drawn.top;
+  if (picture == Target::shown) {  // the next picture gets its compass once it is shown
+    // The compass has coordinates of the stage, whose upper left corner shows that of the visible box.
+    const double page_x = page.left - shown_picture_.visible.left;
+    const double page_y = page.top - shown_picture_.visible.top;
     projectOntoFrame({page_x, page_y, double(size_.width), double(size_.height)});
     drawCompass();
   }
@@ -342,10 +339,10 @@ void HexMapRenderer::projectOntoFrame(const runtime::Rectangle& area) {
 }
 
 // Draws the layer's quads. Their pictures are on this texture.
-void HexMapRenderer::draw(gpu::DynamicQuadBatch& batch, const gpu::TexturePtr& texture) {
+void HexMapRenderer::draw(Layer& layer, const gpu::TexturePtr& texture) {
   const gpu::UniformBinding& sampler = pixel_shader_.parameter;
   if (sampler.active) context_.SetTextureAt(sampler.index, texture);
-  batch.drawTriangles();
+  layer.drawTriangles();
 }
 
 }  // namespace lobby

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <array>
+#include <deque>
 #include <optional>
 #include <string>
 #include <vector>
@@ -39,28 +40,33 @@ class HexMapRenderer {
 
   // Returns true if anything but clouds and lights has changed since the last frame.
   virtual bool detectChanges() { return true; }
-  virtual void fill() = 0;        // fills the layers, cell by cell
+  // Everything on the land is in layers of quads, which are emptied before each `fill`.
+  using Layer = gpu::DynamicQuadBatch;
+  Layer& makeLayer() { return layers_.emplace_back(context_); }
+  // Fills the layers with everything that may be visible in this area of the map, cell by cell. `clock_` has
+  // the time of the picture that is being drawn.
+  virtual void fill(const runtime::Rectangle& area) = 0;
   virtual void drawLayers() = 0;  // called after the land has been drawn
   // Fills the compass, if the map has one. It doesn't scroll with the map. Returns its area on the stage.
   virtual runtime::Rectangle fillCompass() { return {}; }
   virtual void drawCompass() {}
-  // Calls `call` with (column, row, cell, centre) for all cells that may be visible in the area that is being
-  // drawn. Cells nearer to the viewer come last, so that they cover the others. For places outside the
-  // largest possible map, `cell` is null.
+  // Calls `call` with (column, row, cell, centre) for all cells that may be visible in the area. Cells nearer
+  // to the viewer come last, so that they cover the others. For places outside the largest possible map,
+  // `cell` is null.
   template <class Call>
-  void forEachCell(Call&& call) const;
+  void forEachCell(const runtime::Rectangle& area, Call&& call) const;
   Color tintOfOpenCells() const;  // pulsates, to show the player where to tap
   void appendGround(const core::Cell* cell, runtime::Point center, Color tint);
   void appendOnGround(const Sprite& sprite, runtime::Point place) { ground_.appendQuad(sprite, place); }
 
-  void draw(gpu::DynamicQuadBatch& batch, const gpu::TexturePtr& texture);
-  void draw(gpu::DynamicQuadBatch& batch) { draw(batch, atlas_.texture); }
+  void draw(Layer& layer, const gpu::TexturePtr& texture);
+  void draw(Layer& layer) { draw(layer, atlas_.texture); }
 
   gui::Gui& gui_;
   const WorldMap& map_;
   const Viewport& viewport_;
   gpu::ManagedContext3D context_;
-  core::GameClock clock_;  // animates clouds and lights
+  core::GameClock clock_;  // animates clouds and lights; stands still while a picture is drawn
 
  private:
   struct Shader : gpu::PreShader3D {
@@ -75,10 +81,15 @@ class HexMapRenderer {
     double scale;       // pixels for each unit of the world
     bool operator==(const Size&) const = default;
   };
-  struct Picture {
+  struct ShownPicture {
     double cloud_time;  // animation time of clouds and lights
-    Box drawn;          // of the shown picture: what the stage shows; of the next one: the complete rows
+    Box visible;        // what the stage shows of it; moves when the map is scrolled
   };
+  struct NextPicture {
+    double cloud_time;
+    Box complete_rows;  // what has been drawn, beginning at the top
+  };
+  using Target = gpu::ManagedContext3D::Target;  // the shown or the next picture
 
   template <class Call>
   void callForCell(Call& call, int col, int row) const;
@@ -93,8 +104,8 @@ class HexMapRenderer {
   void scrollTo(const Box& visible, bool is_new_picture);
   Box fillCompassIn(const Box& visible);
   void drawRevealedAreas(const Box& visible, const Box& before);
-  void drawPart(const Picture& picture, const Box& part);
-  void drawOnPage(const Picture& picture, const Box& part, const Box& page);
+  void drawPart(Target picture, const Box& part);
+  void drawOnPage(Target picture, const Box& part, const Box& page);
   void projectOntoFrame(const runtime::Rectangle& area);
 
   Shader vertex_shader_, pixel_shader_;  // their parameters are the projection and the texture
@@ -102,22 +113,22 @@ class HexMapRenderer {
   std::vector<gpu::TexturePtr> loading_textures_;  // nothing is drawn until all are loaded
   const gpu::TextureAtlas atlas_;
   std::array<std::vector<Sprite>, core::Cell::SETTING_NUM> tiles_;
-  gpu::DynamicQuadBatch ground_{context_};
+  std::deque<Layer> layers_;
+  Layer& ground_ = makeLayer();
 
   runtime::Point picture_origin_;  // the point of the world at pixel (0, 0)
   Size size_{};
-  Picture shown_picture_{};
-  std::optional<Picture> next_picture_;
-  Box compass_box_{};              // the compass's area in the picture that is shown
-  runtime::Rectangle drawn_area_;  // the part of the world that is being drawn
+  ShownPicture shown_picture_{};
+  std::optional<NextPicture> next_picture_;
+  Box compass_box_{};  // the compass's area in the picture that is shown
   // When the last frame was drawn, and the animation time of clouds and lights
   double last_frame_time_ = gui_.loop.clock.now(), animation_time_ = last_frame_time_;
 };
 
 template <class Call>
-void HexMapRenderer::forEachCell(Call&& call) const {
-  const core::OffsetCoord top_left = cellAt({drawn_area_.x, drawn_area_.y});
-  const core::OffsetCoord bottom_right = cellAt({drawn_area_.right(), drawn_area_.bottom()});
+void HexMapRenderer::forEachCell(const runtime::Rectangle& area, Call&& call) const {
+  const core::OffsetCoord top_left = cellAt({area.x, area.y});
+  const core::OffsetCoord bottom_right = cellAt({area.right(), area.bottom()});
   constexpr int reach = 3;  // how many cells the widest clouds extend in each direction
   const int first_col = top_left.col - reach;
   const int last_col = bottom_right.col + reach;

@@ -1,4 +1,5 @@
-// The positions of cells on a world map: x to the right, y down. A hex is 145.08 wide and 88.95 high.
+// The positions of cells on a world map: x to the right, y down. A hex is 145.08 wide and 88.95 high. These
+// units are called worldspace, in contrast to the pixels of the stage.
 #pragma once
 
 #include <array>
@@ -8,17 +9,18 @@
 
 namespace lobby {
 
-inline constexpr double TILE_HEIGHT_ws = 89.7;  // used to calculate the zoom
+// The unit for the zoom: a little more than the height of a hex
+inline constexpr double TILE_HEIGHT_ws = 89.7;
 
-// These convert positions between cells: from cube coordinates, see core/hex.h, to places on the map, and
-// back.
-runtime::Point FractionalHexToWorldspacePixel(core::FractionalHex h);
-core::FractionalHex WorldspacePixelToHex(runtime::Point place);
-
+// Cells, by column and row
 runtime::Point centerOf(core::OffsetCoord cell);
 core::OffsetCoord cellAt(runtime::Point place);
 // The six neighbours, counterclockwise from the lower right. They can be beyond the map's edge.
 std::array<core::OffsetCoord, 6> neighborsOf(core::OffsetCoord cell);
+
+// Places between cells, such as those of players who are moving, by cube coordinates; see core/hex.h.
+runtime::Point FractionalHexToWorldspacePixel(core::FractionalHex h);
+core::FractionalHex WorldspacePixelToHex(runtime::Point place);
 
 // The distance from the middle cell of a map with `size` cells on each side
 double distanceFromCenterWorldspace(core::OffsetCoord cell, int size = 64);

@@ -15,6 +15,7 @@ constexpr Tile sand[] = {
     {"sand_07.png", 50, true, {40, 0, 25, 35}},   {"sand_08.png", 100, false, {15, 0, 50, 35}},
     {"sand_09.png", 25, false, {25, 0, 25, 50}},  {"sand_10.png", 25, false, {25, 0, 25, 50}},
 };
+static_assert(sand[lair_tile].filename == "sand_08.png");
 
 constexpr Tile grass[] = {
     // picture, roll_power, passable, chances in percent: nothing, a resource, a boss, a chest
@@ -91,17 +92,6 @@ constexpr std::array<RollTable, core::Cell::SETTING_NUM> roll_tables{rollTable(s
 }  // namespace
 
 std::span<const Tile> tilesOf(std::uint32_t setting) { return settings.at(setting); }
-
-const Discovery* discoveryIn(const core::Cell& cell) {
-  std::uint32_t value = cell.encounter_value;
-  const bool is_boss = cell.encounter == core::Cell::ENCOUNTER_BOSS;
-  if (is_boss) value = cell.bossReward();  // the cell's value also contains which boss it is
-  for (const Discovery& discovery : discoveries) {
-    const bool is_same_kind = discovery.encounter == cell.encounter;
-    if (is_same_kind && discovery.value == value) return &discovery;
-  }
-  return nullptr;
-}
 
 const RollTable& rollTableOf(std::uint32_t setting) { return roll_tables.at(setting); }
 

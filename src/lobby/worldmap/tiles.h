@@ -1,4 +1,4 @@
-// The tiles of world maps, and what can be found on each.
+// The four lands of world maps, and their tiles.
 #pragma once
 
 #include <array>
@@ -7,7 +7,6 @@
 #include <string_view>
 
 #include "core/cell.h"
-#include "lobby/rules/enums.h"
 
 namespace lobby {
 
@@ -20,36 +19,9 @@ struct Tile {
 
 // The tiles of a Cell::Setting, by tile_id. Stored maps use these ids: add new tiles at the end.
 std::span<const Tile> tilesOf(std::uint32_t setting);
-inline constexpr std::uint32_t end_of_map_tile =
-    0;  // tile of SETTING_SAND that fills the area beyond the map
-
-// What players can discover. `weight` determines how likely it is among discoveries of the same kind: the
-// lobby chooses by it, and the game server rejects players who find too much. The server stores its counts in
-// the order of `discoveries`, so new rows must be added at the end.
-struct Discovery {
-  std::uint32_t encounter, value;
-  const char* name;  // identifies it in requests; "" for shards, which are identified by their card
-  std::uint32_t weight;
-  std::uint32_t weight_in_lair = weight;  // weight on sand_08.png, the tile with the most bosses
-};
-// clang-format off
-inline constexpr Discovery discoveries[] = {
-    // encounter, value, name, weight
-    {core::Cell::ENCOUNTER_RESOURCE, core::Cell::ENCOUNTERVALUE_RESOURCE_COINS, ResourceType::COINS, 35},
-    {core::Cell::ENCOUNTER_RESOURCE, core::Cell::ENCOUNTERVALUE_RESOURCE_CATALYSTS, ResourceType::CATALYSTS, 15},
-    {core::Cell::ENCOUNTER_RESOURCE, core::Cell::ENCOUNTERVALUE_RESOURCE_EMERALDS, ResourceType::EMERALDS, 10},
-    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_RUNE, ResourceType::RUNES, 1},
-    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_KEY, ResourceType::CHESTKEYS, 50},
-    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_TOME, ResourceType::TOMES, 5},
-    {core::Cell::ENCOUNTER_BOSS, core::Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD, "", 35},
-    {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_SMALL, TrophyChestType::SMALL, 30},
-    {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_MEDIUM, TrophyChestType::MEDIUM, 20},
-    {core::Cell::ENCOUNTER_CHEST, core::Cell::ENCOUNTERVALUE_CHEST_BIG, TrophyChestType::BIG, 20, 5},
-};
-// clang-format on
-
-// Returns what the player can find in this cell; null if there is nothing.
-const Discovery* discoveryIn(const core::Cell& cell);
+// Tiles of SETTING_SAND that have a special meaning
+inline constexpr std::uint32_t end_of_map_tile = 0;  // fills the area beyond the map
+inline constexpr std::uint32_t lair_tile = 9;        // has the most bosses
 
 // A table for choosing one of a setting's tiles at random. Each tile fills a part of the 200 slots, in
 // proportion to its roll_power.

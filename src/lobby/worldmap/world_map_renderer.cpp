@@ -37,17 +37,23 @@ inline double cloudWave(int col, int row) {
   return (2 + one_wave + other_wave) / 4;
 }
 
-// Mixes high, bright clouds with flat, dark ones, so that no pattern is visible. `mayCoverNeighbors` must be
-// false if a neighbouring cell isn't under clouds.
+// These read independent random values from a hash: a number from 0 to 1, which needs 8 bits, and a single
+// bit.
+inline double randomNumber(std::uint32_t hash, unsigned first_bit) {
+  return (hash >> first_bit & 0xFF) / 255.;
+}
+inline unsigned randomBit(std::uint32_t hash, unsigned bit) { return hash >> bit & 1; }
+
+// Mixes high, bright clouds with flat, dark ones, so that no pattern is visible. `may_cover_neighbors` must
+// be false if a neighbouring cell isn't under clouds.
 CloudLook lookOfCloud(int col, int row, bool may_cover_neighbors) {
-  // The random values are different bits of one number.
   const std::uint32_t hash = hashOf(col, row);
-  const double random_size = (hash & 0xFF) / 255.;        // bits 0 to 7, as a value from 0 to 1
-  const bool is_mirrored = !(hash & 0x100);               // bit 8
-  const double random_shift = (hash >> 9 & 0xFF) / 255.;  // bits 9 to 16, as a value from 0 to 1
+  const double random_size = randomNumber(hash, /*first_bit=*/0);
+  const bool is_mirrored = randomBit(hash, 8) == 0;
+  const double random_shift = randomNumber(hash, /*first_bit=*/9);
 
   CloudLook look;
-  look.shape = hash >> 17 & 1;                                    // bit 17 chooses one of two pictures
+  look.shape = randomBit(hash, 17);
   look.shift = may_cover_neighbors ? random_shift * 60 - 30 : 0;  // to the side, by -30 to 30
 
   // Clouds are bright at the crests of the waves, and some of them tower there.
@@ -55,9 +61,13 @@ CloudLook lookOfCloud(int col, int row, bool may_cover_neighbors) {
   constexpr runtime::Rgb violet = 0x8878B4;
   look.tint = HexColor::ToARGB8888(runtime::mix(violet, HexColor::WHITE, wave));
   const bool is_tower = may_cover_neighbors && random_size > 0.45;
-  const double extra_height = is_tower ? 1.1 * wave * wave : 0;  // squared: low except near a crest
-  look.height = 0.95 + 0.3 * random_size + extra_height;         // of usual clouds: 0.95 to 1.25
-  look.width = 1.05 + 0.35 * random_size + 1.2 * extra_height;   // of usual clouds: 1.05 to 1.4
+  constexpr double highest_tower = 1.1;
+  const double tower = is_tower ? highest_tower * wave * wave : 0;  // squared: low except near a crest
+
+  const double usual_height = 0.95 + 0.3 * random_size;  // 0.95 to 1.25
+  const double usual_width = 1.05 + 0.35 * random_size;  // 1.05 to 1.4
+  look.height = usual_height + tower;
+  look.width = usual_width + 1.2 * tower;  // towers are a little wider, too
   if (is_mirrored) look.width = -look.width;
   return look;
 }
@@ -101,17 +111,13 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
 }
 
 // Called for each part of the map that is drawn.
-void WorldMapRenderer::fill() {
-  for (auto* layer : {&sunglows_, &items_, &finds_, &objects_, &shadows_, &cloud_tiles_, &marks_}) {
-    layer->clear();
-  }
-
+void WorldMapRenderer::fill(const runtime::Rectangle& area) {
   const Color white = gpu::DynamicQuadBatch::white;
   const Color grey = HexColor::ToARGB8888(0xCCCCCC);
   const Color light_red = HexColor::ToARGB8888(0xC48C84);  // the colour of the land remains visible
   // By the cell's state: unknown, misty, discoverable, blocked by a boss, discovered
   const Color tints[]{white, grey, tintOfOpenCells(), light_red, white};
-  forEachCell([&](int col, int row, const Cell* cell, Point center) {
+  forEachCell(area, [&](int col, int row, const Cell* cell, Point center) {
     const bool is_land_visible = !isAmongClouds(col, row);
     if (is_land_visible) {
       const Color tint = cell ? tints[cell->state] : white;
@@ -121,7 +127,7 @@ void WorldMapRenderer::fill() {
   });
 
   const bool has_goblin = object_ && goblin_;  // the caller can remove the object at any time
-  if (has_goblin) objects_.appendQuad(goblin_->currentFrame(), centerOf(object_->cell));
+  if (has_goblin) goblins_.appendQuad(goblin_->currentFrame(), centerOf(object_->cell));
 }
 
 // Called once a frame. Returns true if cells have changed, or if the goblin has been removed.
@@ -163,14 +169,14 @@ void WorldMapRenderer::fillCell(const Cell& cell, int col, int row, Point center
 // Shows the castle, what the player can find in the cell, or a defeated boss.
 void WorldMapRenderer::fillDiscoveredCell(const Cell& cell, Point center) {
   if (cell.content == Cell::CONTENT_CASTLE) {
-    items_.appendQuad(castle_, center);
+    castle_and_bosses_.appendQuad(castle_, center);
   } else if (cell.content == Cell::CONTENT_ENCOUNTER) {
     fillEncounter(cell, center);
   } else if (cell.isDeadBoss()) {
     constexpr double scale = 0.7;  // smaller than a living boss
     const Matrix place{scale, 0, 0, scale, center.x, center.y - 10};
-    items_.appendTransformedQuad(boss_frame_, place);
-    items_.appendTransformedQuad(boss_defeated_, place);
+    castle_and_bosses_.appendTransformedQuad(boss_frame_, place);
+    castle_and_bosses_.appendTransformedQuad(boss_defeated_, place);
   }
 }
 
@@ -179,14 +185,14 @@ void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
   if (cell.encounter == Cell::ENCOUNTER_CHEST) {
     static const Color faint = HexColor::ToARGB8888(HexColor::WHITE, 0.3);
     sunglows_.appendQuad(sunglow_.currentFrame(), center, faint);
-    finds_.appendQuad(chests_.at(cell.encounter_value), center);
+    chests_and_mines_.appendQuad(chests_.at(cell.encounter_value), center);
   } else if (cell.encounter == Cell::ENCOUNTER_RESOURCE) {
-    finds_.appendQuad(mines_.at(cell.encounter_value), center);
+    chests_and_mines_.appendQuad(mines_.at(cell.encounter_value), center);
   } else if (cell.encounter == Cell::ENCOUNTER_BOSS) {
     const Point above = center - Point{0, 25};
-    items_.appendQuad(boss_frame_, above);
-    items_.appendQuad(boss_spikes_, above);
-    items_.appendQuad(bosses_[cell.bossIndex()], above);
+    castle_and_bosses_.appendQuad(boss_frame_, above);
+    castle_and_bosses_.appendQuad(boss_spikes_, above);
+    castle_and_bosses_.appendQuad(bosses_[cell.bossIndex()], above);
   }
 }
 
@@ -194,9 +200,9 @@ void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
 void WorldMapRenderer::fillCloud(const Cell& cell, int col, int row, Point center) {
   // Where the clouds end, beside visible cells or the map's edge, they cast a shadow on the land.
   const bool is_at_end_of_clouds = !isAmongClouds(col, row);
-  if (is_at_end_of_clouds) shadows_.appendQuad(cloud_shadow_, center);
+  if (is_at_end_of_clouds) cloud_shadows_.appendQuad(cloud_shadow_, center);
 
-  const CloudLook look = lookOfCloud(col, row, /*mayCoverNeighbors=*/!is_at_end_of_clouds);
+  const CloudLook look = lookOfCloud(col, row, /*may_cover_neighbors=*/!is_at_end_of_clouds);
   // Beside visible cells, clouds are scaled to the same height, 1.
   const bool is_beside_visible_cells = cell.state == Cell::STATE_MISTYFOG;
   const double scale = is_beside_visible_cells ? 1 / look.height : 1;
@@ -246,7 +252,7 @@ void WorldMapRenderer::fillCompassArrow(const Compass& compass) {
   compass_.appendTransformedQuad(compass_arrow_, {x_axis.x, x_axis.y, y_axis.x, y_axis.y, place.x, place.y});
 }
 
-// Called after the land has been drawn. Later layers cover earlier ones.
+// Called after the land has been drawn.
 void WorldMapRenderer::drawLayers() {
   using enum gpu::BlendMode3D;
   const auto usual_blend = context_.state.blend;
@@ -254,10 +260,10 @@ void WorldMapRenderer::drawLayers() {
   draw(sunglows_, sunglow_.texture);
   context_.state.blend = usual_blend;
 
-  draw(items_);
-  draw(finds_);  // above the items, so that no castle or boss hides them
-  if (goblin_) draw(objects_, goblin_->texture);
-  draw(shadows_);
+  draw(castle_and_bosses_);
+  draw(chests_and_mines_);
+  if (goblin_) draw(goblins_, goblin_->texture);
+  draw(cloud_shadows_);
   draw(cloud_tiles_);
   draw(marks_);
 }

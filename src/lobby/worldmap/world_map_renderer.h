@@ -28,7 +28,7 @@ class WorldMapRenderer : public HexMapRenderer {
 
  private:
   bool detectChanges() override;
-  void fill() override;
+  void fill(const runtime::Rectangle& area) override;
   bool isAmongClouds(int col, int row) const;  // true if clouds cover the cell and all six neighbours
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center);
   void fillDiscoveredCell(const core::Cell& cell, runtime::Point center);
@@ -51,8 +51,15 @@ class WorldMapRenderer : public HexMapRenderer {
   gpu::AtlasBasedAnimation sunglow_;
   std::optional<gpu::AtlasBasedAnimation> goblin_;
 
-  gpu::DynamicQuadBatch sunglows_{context_}, items_{context_}, finds_{context_}, objects_{context_},
-      shadows_{context_}, cloud_tiles_{context_}, marks_{context_}, compass_{context_};
+  // In drawing order: later layers cover earlier ones.
+  Layer& sunglows_ = makeLayer();  // behind chests
+  Layer& castle_and_bosses_ = makeLayer();
+  Layer& chests_and_mines_ = makeLayer();
+  Layer& goblins_ = makeLayer();
+  Layer& cloud_shadows_ = makeLayer();
+  Layer& cloud_tiles_ = makeLayer();
+  Layer& marks_ = makeLayer();               // of cells that can be explored
+  gpu::DynamicQuadBatch compass_{context_};  // not part of the map
 };
 
 }  // namespace lobby

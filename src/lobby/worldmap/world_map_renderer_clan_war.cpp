@@ -10,8 +10,8 @@ namespace lobby {
 
 using core::Cell, core::HexColor, runtime::Point;
 
-// Returns the direction of a step to a neighbour: 0 to 5, counterclockwise from the top; 0 for any other
-// step. The step starts in column `x`, and leads `dx` columns to the right and `dy` rows down.
+// Returns the direction of a step to a neighbour: 0 to 5, counterclockwise from the top. The step starts in
+// column `x`, and leads `dx` columns to the right and `dy` rows down.
 static int getOffsetDirection_oddq(int x, int dx, int dy) {
   // Odd columns are half a cell lower, so their neighbours are in other rows.
   constexpr core::OffsetCoord steps_from_even[]{{0, -1}, {-1, -1}, {-1, 0}, {0, 1}, {1, 0}, {1, -1}};
@@ -22,7 +22,7 @@ static int getOffsetDirection_oddq(int x, int dx, int dy) {
   for (int direction = 0; direction < 6; ++direction) {
     if (steps[direction] == step) return direction;
   }
-  return 0;
+  return 0;  // players can't make longer steps
 }
 
 WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
@@ -49,17 +49,15 @@ WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& 
   for (const Participant& participant : participants) {
     const ClanWarPlayer& player = participant.player;
     const bool is_self = &player == marks.self;
-    Marker marker;
-    marker.avatar = std::make_unique<PlayerAvatar>(gui, player, participant.picture, is_self);
-    marker.quad = std::make_unique<gpu::DynamicQuadBatch>(context_);
-    markers_.push_back(std::move(marker));
+    auto avatar = std::make_unique<PlayerAvatar>(gui, player, participant.picture, is_self);
+    markers_.push_back({.avatar = std::move(avatar), .layer = &makeLayer()});
   }
 }
 
 // Called for each part of the map that is drawn.
-void WorldMapRendererClanWar::fill() {
+void WorldMapRendererClanWar::fill(const runtime::Rectangle& area) {
   fillMarkers();
-  fillLand();
+  fillLand(area);
   const bool is_self_alive = marks_.self && !marks_.self->dead();
   if (is_self_alive) {
     const Point own_place = FractionalHexToWorldspacePixel(marks_.self->position());
@@ -76,14 +74,13 @@ static inline bool isBeyondEdge(const Cell* cell) {
 
 // Draws the land. Cells that the player can choose as a target pulsate in the colour of the chosen action.
 // Impassable ones are red.
-void WorldMapRendererClanWar::fillLand() {
-  for (auto* layer : {&clouds_, &ground_marks_, &items_}) layer->clear();
+void WorldMapRendererClanWar::fillLand(const runtime::Rectangle& area) {
   const double whiteness = gui_.loop.clock.periodic(/*freq=*/3, /*lo=*/0, /*hi=*/0.5);
   const runtime::Rgb pulsating = runtime::mix(marks_.target_color, HexColor::WHITE, whiteness);
   const Color offered = HexColor::ToARGB8888(pulsating);
   const Color red = HexColor::ToARGB8888(0xFF6666);
 
-  forEachCell([&](int col, int row, const Cell* cell, Point center) {
+  forEachCell(area, [&](int col, int row, const Cell* cell, Point center) {
     const bool is_offered = cell && cell->state == Cell::STATE_CLANWAR_PASSABLE_SHOWN;
     const bool is_blocked = cell && cell->state == Cell::STATE_CLANWAR_UNPASSABLE_SHOWN;
     Color tint = gpu::DynamicQuadBatch::white;
@@ -110,19 +107,19 @@ void WorldMapRendererClanWar::appendCloud(Point center) {
 // Places the players' signs, and sorts them.
 void WorldMapRendererClanWar::fillMarkers() {
   const Color grey = HexColor::ToARGB8888(0x6A6A7A);
-  for (const auto& [avatar, quad] : markers_) {
+  for (const auto& [avatar, layer] : markers_) {
     avatar->update(context_);
     const Color tint = isDimmed(avatar->player) ? grey : gpu::DynamicQuadBatch::white;
-    quad->clear();
-    quad->appendQuad(avatar->quad(), avatar->position(), tint);
+    layer->appendQuad(avatar->quad(), avatar->position(), tint);
   }
 
-  // Sorts from the upper left to the lower right. This is the drawing order, so later markers cover earlier
-  // ones. Both coordinates count equally in their product, which grows to the right and downwards.
-  std::ranges::stable_sort(markers_, {}, [](const Marker& marker) {
+  // Markers can overlap. Those farther to the right or farther down cover the others: each step in these
+  // directions increases the area between the marker and the map's upper left corner.
+  const auto area_to_corner = [](const Marker& marker) {
     const Point place = marker.avatar->position();
     return place.x * place.y;
-  });
+  };
+  std::ranges::stable_sort(markers_, {}, area_to_corner);
 }
 
 // While the player chooses a target, those who can't be chosen are dimmed.
@@ -140,12 +137,12 @@ void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point
   if (player && player->dead()) {
     constexpr double scale = 0.6;
     const runtime::Matrix place{scale, 0, 0, scale, center.x, center.y - 10};
-    items_.appendTransformedQuad(boss_frame_, place);
-    items_.appendTransformedQuad(defeat_, place);
+    plans_.appendTransformedQuad(boss_frame_, place);
+    plans_.appendTransformedQuad(defeat_, place);
   } else if (player && player->hasMovementIntent()) {
     const core::OffsetCoord target{player->state().nx, player->state().ny};  // the cell to move to
     const int direction = getOffsetDirection_oddq(col, target.col - col, target.row - row);
-    items_.appendQuad(arrows_.at(player->team)[direction], center);
+    plans_.appendQuad(arrows_.at(player->team)[direction], center);
   }
 
   const bool has_shield = cell.encounter == Cell::ENCOUNTER_CHEST;  // in clan wars, it marks a shield
@@ -157,7 +154,6 @@ void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point
 
 // Shows swords in cells where a living enemy is and the player wants to go.
 void WorldMapRendererClanWar::fillSwords() {
-  swords_above_.clear();
   const double pulse = gui_.loop.clock.periodic(/*freq=*/6, /*lo=*/0, /*hi=*/1);
   const Color color = HexColor::ToARGB8888(runtime::mix(HexColor::RED, 0xF04F00, pulse));
   for (const Marker& marker : markers_) {
@@ -192,9 +188,9 @@ const ClanWarPlayer* WorldMapRendererClanWar::playerAt(int col, int row) const {
 void WorldMapRendererClanWar::drawLayers() {
   draw(clouds_);
   draw(ground_marks_);
-  draw(items_);
-  for (const auto& [avatar, quad] : markers_) {
-    if (!avatar->player.dead()) draw(*quad, avatar->texture());
+  draw(plans_);
+  for (const auto& [avatar, layer] : markers_) {
+    if (!avatar->player.dead()) draw(*layer, avatar->texture());
   }
   draw(swords_above_);
 }

@@ -26,14 +26,15 @@ class WorldMapRendererClanWar : public HexMapRenderer {
                           const std::vector<Participant>& participants, const Marks& marks);
 
  private:
+  // A player's sign on the map. Each has a texture of its own, and therefore also a layer.
   struct Marker {
     std::unique_ptr<PlayerAvatar> avatar;
-    std::unique_ptr<gpu::DynamicQuadBatch> quad;
+    Layer* layer;
   };
-  void fill() override;
+  void fill(const runtime::Rectangle& area) override;
   void drawLayers() override;
   void fillMarkers();
-  void fillLand();
+  void fillLand(const runtime::Rectangle& area);
   void appendCloud(runtime::Point center);
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center);
   void fillSwords();  // where enemies will meet
@@ -44,8 +45,10 @@ class WorldMapRendererClanWar : public HexMapRenderer {
   std::vector<Marker> markers_;                  // in drawing order
   std::array<std::array<Sprite, 6>, 2> arrows_;  // by team, then counterclockwise from the top
   const Sprite cloud_, mark_, swords_, shield_, boss_frame_, defeat_;
-  gpu::DynamicQuadBatch clouds_{context_};  // around the land, overlapping its edge
-  gpu::DynamicQuadBatch ground_marks_{context_}, items_{context_}, swords_above_{context_};
+  Layer& clouds_ = makeLayer();        // around the land, overlapping its edge
+  Layer& ground_marks_ = makeLayer();  // of cells where the player is or can act
+  Layer& plans_ = makeLayer();         // where players will go or have fallen
+  Layer& swords_above_ = makeLayer();  // above the markers
 };
 
 }  // namespace lobby

@@ -96,52 +96,63 @@ std::optional<HexMapWidget::Picked> WorldMapWidget::pickCellOrBoss(Point stage_p
   return Picked{place, cell_in_front};
 }
 
-// Called when the mouse moves. Returns true if a click would do something.
-bool WorldMapWidget::clickable(Point stage_point) const {
-  if (isOnCompass(stage_point)) return false;
-  if (isOnObject(stage_point)) return true;
+// Returns what a tap there does.
+WorldMapWidget::TapTarget WorldMapWidget::targetAt(Point stage_point) const {
+  if (isOnCompass(stage_point)) return {};
+  if (isOnObject(stage_point)) return {.action = Action::pick_object};
   const std::optional<Picked> picked = pickCellOrBoss(stage_point);
-  if (!picked) return false;
+  if (!picked) return {};
+  return {.action = actionFor(picked->cell), .picked = *picked};
+}
 
-  const Cell& cell = picked->cell;
-  const bool can_revive_boss = cell.isDeadBoss() && boss_ressurection_allowed_;
-  return cell.state == Cell::STATE_DISCOVERABLE || hasUnusedEncounter(cell) || can_revive_boss;
+// Returns what the player can do in this cell.
+WorldMapWidget::Action WorldMapWidget::actionFor(const Cell& cell) const {
+  if (cell.state == Cell::STATE_DISCOVERABLE) return Action::discover;
+  if (cell.isDeadBoss() && boss_ressurection_allowed_) return Action::revive_boss;
+  if (hasUnusedEncounter(cell)) return Action::use_encounter;
+  return Action::explain_idle_cell;
+}
+
+// Called when the mouse moves.
+bool WorldMapWidget::clickable(Point stage_point) const {
+  const Action action = targetAt(stage_point).action;
+  return action != Action::none && action != Action::explain_idle_cell;
 }
 
 // Called when the player taps the map.
 void WorldMapWidget::tap(Point stage_point) {
-  if (isOnCompass(stage_point)) return;
-  if (isOnObject(stage_point)) {
-    const CustomObject object = *object_;  // a copy, since the callback may remove the object
-    if (object_picked) object_picked(object);
-    return;
+  const auto [action, picked] = targetAt(stage_point);
+  const auto& [place, cell] = picked;
+  switch (action) {
+    case Action::none:
+      return;
+    case Action::pick_object:
+      return pickObject();
+    case Action::discover:
+      if (discoverable_clicked) discoverable_clicked(place.col, place.row, cell);
+      return;
+    case Action::use_encounter:
+      return tapEncounter(picked);
+    case Action::revive_boss:
+      if (dead_boss_touched) dead_boss_touched(cell, place.col, place.row);
+      return;
+    case Action::explain_idle_cell:
+      return tapIdleCell(cell);
   }
-  const std::optional<Picked> picked = pickCellOrBoss(stage_point);
-  if (picked) tapCell(*picked);
 }
 
-// Calls the callback for what the player can do in this cell.
-void WorldMapWidget::tapCell(const Picked& picked) {
-  const Cell& cell = picked.cell;
-  const auto [x, y] = picked.place;
-  const bool can_revive_boss = cell.isDeadBoss() && boss_ressurection_allowed_;
-  if (cell.state == Cell::STATE_DISCOVERABLE) {
-    if (discoverable_clicked) discoverable_clicked(x, y, cell);
-  } else if (can_revive_boss) {
-    if (encounter_touched) encounter_touched(cell, x, y, /*cell_index=*/0, /*ressurecting_boss=*/true);
-  } else if (hasUnusedEncounter(cell)) {
-    tapEncounter(cell, x, y);
-  } else {
-    tapIdleCell(cell);
-  }
+void WorldMapWidget::pickObject() {
+  const CustomObject object = *object_;  // a copy, since the callback may remove the object
+  if (object_picked) object_picked(object);
 }
 
 // Called when the player taps a chest, a mine or a living boss.
-void WorldMapWidget::tapEncounter(const Cell& cell, int x, int y) {
-  const std::uint32_t cell_index = map_->findEncounterCellIndex(x, y);  // its slot in the server's storage
+void WorldMapWidget::tapEncounter(const Picked& picked) {
+  const auto [x, y] = picked.place;
+  const std::uint32_t slot = map_->changes().findEncounterCellIndex(x, y);
   const std::string place = std::to_string(x) + ", " + std::to_string(y);
-  ASSERT(cell_index != WorldMap::NO_SLOT, ("unknown encounter cell at: " + place).c_str());
-  if (encounter_touched) encounter_touched(cell, x, y, cell_index, /*ressurecting_boss=*/false);
+  ASSERT(slot != WorldChanges::NO_SLOT, ("unknown encounter cell at: " + place).c_str());
+  if (encounter_touched) encounter_touched(picked.cell, x, y, slot);
 }
 
 // Called when the player taps a cell where nothing can be done now.

@@ -26,15 +26,21 @@ class WorldMapWidget : public HexMapWidget {
                                                std::optional<CustomObject> object = {});
   void removeCustomObject() { object_.reset(); }
 
-  // Callbacks
+  // Callbacks for taps
   std::function<void(int x, int y, const core::Cell& cell)> discoverable_clicked;
-  // `cell_index` is the encounter's slot in the server's storage, or 0 for a dead boss that is to be revived.
-  std::function<void(core::Cell cell, int x, int y, std::uint32_t cell_index, bool ressurecting_boss)>
-      encounter_touched;
+  // A chest, a mine or a living boss. `slot` is its place in the server's storage.
+  std::function<void(const core::Cell& cell, int x, int y, std::uint32_t slot)> encounter_touched;
+  std::function<void(const core::Cell& cell, int x, int y)> dead_boss_touched;  // only if it can be revived
   std::function<void(const CustomObject& object)> object_picked;
   std::function<void(const core::Cell& cell)> idle_clicked;  // for cells where nothing can be done now
 
  private:
+  enum class Action { none, pick_object, discover, use_encounter, revive_boss, explain_idle_cell };
+  struct TapTarget {
+    Action action = Action::none;
+    Picked picked = {};  // the cell, unless the action is `none` or `pick_object`
+  };
+
   std::unique_ptr<HexMapRenderer> makeRenderer() override;
   void viewportMoved() override { last_target_ = viewport_.target; }
   void onLeftStage() override;
@@ -42,9 +48,11 @@ class WorldMapWidget : public HexMapWidget {
   void tap(runtime::Point stage_point) override;
   bool isOnCompass(runtime::Point stage_point) const;
   bool isOnObject(runtime::Point stage_point) const;
+  TapTarget targetAt(runtime::Point stage_point) const;
   std::optional<Picked> pickCellOrBoss(runtime::Point stage_point) const;
-  void tapCell(const Picked& picked);
-  void tapEncounter(const core::Cell& cell, int x, int y);
+  Action actionFor(const core::Cell& cell) const;
+  void pickObject();
+  void tapEncounter(const Picked& picked);
   void tapIdleCell(const core::Cell& cell);
 
   platform::OptionsManager& options_;
