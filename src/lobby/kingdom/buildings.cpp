@@ -27,7 +27,25 @@ Buildings::Buildings(Client& client, Home& home) : client_(client), home_(home) 
   client.navigator.speedUpBuilding = [this](const std::string& type) { speedUp(type); };
 }
 
-// Purchases. `on_close` is called even if nothing is bought.
+// Checks that the player can pay, offers coins or emeralds if there aren't enough, and sends the request.
+void Buildings::purchase(const std::string& type, const Purchase& purchase, const BoughtCallback& on_bought,
+                         const Navigator::Done& on_failure) {
+  const auto send = [this, type, purchase, on_bought, on_failure](const Requests::Price& agreed) {
+    const auto on_answer = [purchase, agreed, on_bought, on_failure](const RecordPtr& answer) {
+      const bool is_bought = answer && answer->contains(purchase.result_key);
+      if (!is_bought) return on_failure();
+      on_bought(agreed, answer);
+    };
+    client_.requests.modalServerRequest(purchase.command, {{"sku_id", type}}, agreed, on_answer);
+  };
+  const auto on_result = [send, on_failure](bool may_go_on, const Requests::Price& agreed) {
+    if (!may_go_on) return on_failure();
+    send(agreed);
+  };
+  client_.purchases.showPurchaseConfirmation(purchase.price, purchase.currency, on_result, purchase.events);
+}
+
+// New buildings. `on_close` is called even if nothing is bought.
 
 // Offers a building that the player doesn't have yet.
 void Buildings::showMissingBuilding(const std::string& type, const Navigator::Done& on_close) {
@@ -37,8 +55,8 @@ void Buildings::showMissingBuilding(const std::string& type, const Navigator::Do
   client_.frame.closeOnClick(dialog.btn_close, dialog, on_close);
   client_.frame.onClick(dialog.btn_buy, [this, &dialog, type, on_close] {
     const ShopPricelistEntry price = client_.session->server_vars.shop_pricelist.at(type);
-    const auto confirm = [this, type, price, on_close] { confirmBuilding(type, price, on_close); };
-    client_.frame.closeModalDialog(dialog, confirm, Frame::instantly);
+    const auto buy = [this, type, price, on_close] { build(type, price, on_close); };
+    client_.frame.closeModalDialog(dialog, buy, Frame::instantly);
   });
 
   // Also called when the server has sent newer data of the player, in which the building may exist.
@@ -68,45 +86,33 @@ void Buildings::fillOffer(const std::string& type) {
   if (!is_for_sale) dialog.btn_buy.setEnabled(false);
 }
 
-// Called when the player wants to buy the building. Offers emeralds or coins first if there aren't enough.
-void Buildings::confirmBuilding(const std::string& type, const ShopPricelistEntry& price,
-                                const Navigator::Done& on_close) {
-  const auto on_result = [this, type, on_close](bool may_go_on, const Requests::Price& agreed_price) {
-    if (may_go_on) {
-      build(type, agreed_price, on_close);
-    } else {
-      on_close();
-    }
-  };
-  // For analytics: whether a player who was short of emeralds has bought some
-  const BankEvents events{.purchased = Metric::PURCHASEINTENT_MISSINGBUILDING_SUCCESS,
-                          .skipped = Metric::PURCHASEINTENT_MISSINGBUILDING_FAILED};
-  client_.purchases.showPurchaseConfirmation(price.price, price.currency, on_result, events);
-}
-
-// Sends the purchase to the server, and shows the new building when it has answered.
-void Buildings::build(const std::string& type, const Requests::Price& price,
+// Buys the building, and shows it when the server has answered.
+void Buildings::build(const std::string& type, const ShopPricelistEntry& price,
                       const Navigator::Done& on_close) {
-  const auto on_answer = [this, type, price, on_close](const RecordPtr& answer) {
-    const bool is_bought = answer && answer->contains("softcurrency");
-    if (!is_bought) return on_close();
-    addBuilding(type, price, *answer);
+  const auto on_bought = [this, type, on_close](const Requests::Price& paid, const RecordPtr& answer) {
+    addBuilding(type, paid, *answer);
     client_.gui.sounds.Play("construction", {.volume = 0.75});
     const auto& kind = *client_.items.find<InventoryBuildingSKU>(type);
     client_.requests.showNoticeBox(client_.language.tr(captions::success), builtText(*client_.session, kind),
                                    on_close);
     client_.track.CustomEvent(Metric::PURCHASED_BUILDING);
   };
-  client_.requests.modalServerRequest("shop.purchase", {{"sku_id", type}}, price, on_answer);
+  const Purchase new_building{.command = "shop.purchase",
+                              .result_key = "softcurrency",
+                              .price = price.price,
+                              .currency = price.currency,
+                              .events = {.purchased = Metric::PURCHASEINTENT_MISSINGBUILDING_SUCCESS,
+                                         .skipped = Metric::PURCHASEINTENT_MISSINGBUILDING_FAILED}};
+  purchase(type, new_building, on_bought, /*on_failure=*/on_close);
 }
 
 // Adds the building that the player has paid for. `answer` contains the new balances.
-void Buildings::addBuilding(const std::string& type, const Requests::Price& price,
+void Buildings::addBuilding(const std::string& type, const Requests::Price& paid,
                             const runtime::Record& answer) {
   client_.session->user.putNewInventoryBuilding(*client_.items.find<InventoryBuildingSKU>(type));
   client_.gui.sounds.Play("gui_purchase_complete");
   client_.requests.applyTotals(answer);
-  for (const auto& [resource, amount] : price) {
+  for (const auto& [resource, amount] : paid) {
     client_.track.Purchase("build_building", resource, amount);
   }
   home_.updateLobby();
@@ -125,9 +131,9 @@ void Buildings::showBuilding(const std::string& type, const std::function<void()
   });
   client_.frame.onClick(dialog.btn_upgrade, [this, &dialog, type] {
     ASSERT(dialog.upgrade, "there is no upgrade");
-    const std::uint32_t price = dialog.upgrade->price;
-    const auto confirm = [this, type, price] { confirmUpgrade(type, price); };
-    client_.frame.closeModalDialog(dialog, confirm, Frame::instantly);
+    const std::uint32_t price = dialog.upgrade->price;  // the one that the player has seen
+    const auto buy = [this, type, price] { upgrade(type, price); };
+    client_.frame.closeModalDialog(dialog, buy, Frame::instantly);
   });
 
   // Also called when the server has sent newer data of the player, in which an upgrade may have begun.
@@ -143,26 +149,21 @@ void Buildings::showBuilding(const std::string& type, const std::function<void()
   client_.frame.showModalDialog(dialog, {.fill = fill});
 }
 
-// Called when the player wants to upgrade the building. Offers coins first if there aren't enough.
-void Buildings::confirmUpgrade(const std::string& type, std::uint32_t price) {
-  const auto on_result = [this, type](bool may_go_on, const Requests::Price& agreed_price) {
-    if (may_go_on) upgrade(type, agreed_price);
+void Buildings::upgrade(const std::string& type, std::uint32_t price) {
+  const auto on_bought = [this, type](const Requests::Price& paid, const RecordPtr& answer) {
+    onUpgradeStarted(type, paid, answer);
   };
-  const BankEvents events{.purchased = Metric::PURCHASEINTENT_BUILDINGUPGRADE_SUCCESS,
-                          .skipped = Metric::PURCHASEINTENT_BUILDINGUPGRADE_FAILED};
-  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_COINS, on_result, events);
-}
-
-void Buildings::upgrade(const std::string& type, const Requests::Price& price) {
-  const auto on_answer = [this, type, price](const RecordPtr& answer) {
-    const bool is_started = answer && answer->contains("upgrade_end_time");
-    if (is_started) onUpgradeStarted(type, price, answer);
-  };
-  client_.requests.modalServerRequest("building.upgrade", {{"sku_id", type}}, price, on_answer);
+  const Purchase next_level{.command = "building.upgrade",
+                            .result_key = "upgrade_end_time",
+                            .price = price,
+                            .currency = CurrencyType::CURRENCY_COINS,
+                            .events = {.purchased = Metric::PURCHASEINTENT_BUILDINGUPGRADE_SUCCESS,
+                                       .skipped = Metric::PURCHASEINTENT_BUILDINGUPGRADE_FAILED}};
+  purchase(type, next_level, on_bought);
 }
 
 // Called when the server has begun the upgrade. Its answer may also contain a trophy chest.
-void Buildings::onUpgradeStarted(const std::string& type, const Requests::Price& price,
+void Buildings::onUpgradeStarted(const std::string& type, const Requests::Price& paid,
                                  const RecordPtr& answer) {
   client_.gui.sounds.Play("gui_purchase_complete");
   client_.gui.sounds.Play("construction");
@@ -170,7 +171,7 @@ void Buildings::onUpgradeStarted(const std::string& type, const Requests::Price&
   InventoryBuilding& building = *client_.session->user.inventoryBuilding(type);
   building.startUpgrade(end);
   client_.requests.applyTotals(*answer);
-  client_.track.Purchase("upgrade_building", "coins", price.at(ResourceType::COINS));
+  client_.track.Purchase("upgrade_building", "coins", paid.at(ResourceType::COINS));
   home_.updateLobby();
 
   const auto show_trophy_chest = [this, answer] { checkAndShowNewTrophyChest(client_, *answer); };
@@ -207,31 +208,26 @@ void Buildings::speedUp(const std::string& type) {
   if (!is_upgrading) return;
 
   const double now = client_.loop.clock.now();
-  const std::uint32_t price = client_.session->server_vars.buildingUpgradeSpeedupPrice(*building, now);
-  const auto on_result = [this, type](bool may_go_on, const Requests::Price& agreed_price) {
-    if (may_go_on) requestSpeedUp(type, agreed_price);
+  const auto on_bought = [this, type](const Requests::Price& paid, const RecordPtr& answer) {
+    onSpedUp(type, paid, *answer);
   };
-  const BankEvents events{.purchased = Metric::PURCHASEINTENT_BUILDINGUPGRADESPEEDUP_SUCCESS,
-                          .skipped = Metric::PURCHASEINTENT_BUILDINGUPGRADESPEEDUP_FAILED};
-  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS, on_result, events);
-}
-
-void Buildings::requestSpeedUp(const std::string& type, const Requests::Price& price) {
-  const auto on_answer = [this, type, price](const RecordPtr& answer) {
-    const bool is_paid = answer && answer->contains("hardcurrency");
-    if (is_paid) onSpedUp(type, price, *answer);
-  };
-  client_.requests.modalServerRequest("building.speedup_upgrade", {{"sku_id", type}}, price, on_answer);
+  const Purchase speedup{.command = "building.speedup_upgrade",
+                         .result_key = "hardcurrency",
+                         .price = client_.session->server_vars.buildingUpgradeSpeedupPrice(*building, now),
+                         .currency = CurrencyType::CURRENCY_EMERALDS,
+                         .events = {.purchased = Metric::PURCHASEINTENT_BUILDINGUPGRADESPEEDUP_SUCCESS,
+                                    .skipped = Metric::PURCHASEINTENT_BUILDINGUPGRADESPEEDUP_FAILED}};
+  purchase(type, speedup, on_bought);
 }
 
 // Called when the server has completed the upgrade for emeralds.
-void Buildings::onSpedUp(const std::string& type, const Requests::Price& price,
+void Buildings::onSpedUp(const std::string& type, const Requests::Price& paid,
                          const runtime::Record& answer) {
   client_.gui.sounds.Play("gui_purchase_complete");
   InventoryBuilding& building = *client_.session->user.inventoryBuilding(type);
   if (building.upgrading()) building.completeUpgrade();  // it may be complete already
   client_.requests.applyTotals(answer);
-  client_.track.Purchase("bld_upgrade_speedup", "emeralds", price.at(ResourceType::EMERALDS));
+  client_.track.Purchase("bld_upgrade_speedup", "emeralds", paid.at(ResourceType::EMERALDS));
 
   const std::string message = client_.language.tr(
       "Вы успешно ускорили апгрейд здания «%1». Теперь оно в вашем распоряжении!",

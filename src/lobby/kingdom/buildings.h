@@ -21,22 +21,29 @@ class Buildings {
   Buildings(Client& client, Home& home);
 
  private:
+  // All of these are requests with the building's type.
+  struct Purchase {
+    const char* command;
+    const char* result_key;  // only in the answer if the purchase was made
+    std::uint32_t price, currency;
+    BankEvents events;  // for analytics: whether a player who was short of emeralds has bought some
+  };
+  using BoughtCallback = std::function<void(const Requests::Price& paid, const runtime::RecordPtr& answer)>;
+  void purchase(const std::string& type, const Purchase& purchase, const BoughtCallback& on_bought,
+                const Navigator::Done& on_failure = {});
+
   void showMissingBuilding(const std::string& type, const Navigator::Done& on_close);
   void fillOffer(const std::string& type);
-  void confirmBuilding(const std::string& type, const ShopPricelistEntry& price,
-                       const Navigator::Done& on_close);
-  void build(const std::string& type, const Requests::Price& price, const Navigator::Done& on_close);
-  void addBuilding(const std::string& type, const Requests::Price& price, const runtime::Record& answer);
+  void build(const std::string& type, const ShopPricelistEntry& price, const Navigator::Done& on_close);
+  void addBuilding(const std::string& type, const Requests::Price& paid, const runtime::Record& answer);
 
   void showBuilding(const std::string& type, const std::function<void()>& on_enter);
-  void confirmUpgrade(const std::string& type, std::uint32_t price);
-  void upgrade(const std::string& type, const Requests::Price& price);
-  void onUpgradeStarted(const std::string& type, const Requests::Price& price,
+  void upgrade(const std::string& type, std::uint32_t price);
+  void onUpgradeStarted(const std::string& type, const Requests::Price& paid,
                         const runtime::RecordPtr& answer);
   void showUpgradeStart(const InventoryBuilding& building, double end, const std::function<void()>& on_close);
   void speedUp(const std::string& type);
-  void requestSpeedUp(const std::string& type, const Requests::Price& price);
-  void onSpedUp(const std::string& type, const Requests::Price& price, const runtime::Record& answer);
+  void onSpedUp(const std::string& type, const Requests::Price& paid, const runtime::Record& answer);
 
   Client& client_;
   Home& home_;

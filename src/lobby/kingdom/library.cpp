@@ -14,9 +14,6 @@ namespace lobby {
 using platform::Metric;
 using runtime::Record, runtime::RecordPtr;
 
-// What the library sells, by slot on the screen and by the index in requests
-enum Good : std::uint32_t { health, tome, rune, blackCard };
-
 Library::Library(Client& client) : client_(client) {
   client.navigator.showLibrary = [this] { showLibrary(); };
 }
@@ -25,52 +22,57 @@ void Library::showLibrary() {
   client_.track.CustomEvent(Metric::VISIT_LIBRARY);
   client_.track.ScreenView("library");
   Screen_Library& screen = client_.screens.get<Screen_Library>();
-  explainGoods();
-  handlePurchases();
+  for (const Good good : goods) {
+    const Screen_Library::Slot& slot = screen.wg_slots[static_cast<std::size_t>(good)];
+    client_.frame.onClick(slot.btn_buy, [this, good] { buy(good); });
+    client_.frame.onClick(slot.btn_info, [this, good] {
+      client_.requests.showNoticeBox(client_.language.tr(captions::help), explanationOf(good));
+    });
+  }
   client_.frame.onClick(screen.btn_goto_deck,
                         [this] { client_.navigator.showDeck(DeckCategory::SPECIAL, /*on_close=*/{}); });
-  bought_in_this_visit_ = {};  // the first tome and the first rune of each visit are explained
+  explained_resources_.clear();
   const auto fill = [this, &screen] { screen.fillup(*client_.session); };
   client_.frame.showScreen(screen, {.fill = fill, .onTick = [this] { updateScrolls(); }});
 }
 
-// Each item has a button that explains it.
-void Library::explainGoods() {
-  Screen_Library& screen = client_.screens.get<Screen_Library>();
-  const auto explain_on_click = [this, &screen](Good good, core::Text text) {
-    client_.frame.onClick(screen.wg_slots[good].btn_info, [this, text] {
-      client_.requests.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(text));
-    });
-  };
-  explain_on_click(
-      health, {"Добавляет 1 пункт здоровья вашему персонажу. Действует всего одну дуэль или битву с боссом.",
-               "Adds 1 health for your next duel or boss battle."});
-  explain_on_click(
-      blackCard,
-      {"Произвольная золотая карта становится вашей навеки (не исчезает после использования в дуэли).",
-       "A random Golden Card turns black and is never used up."});
-
-  // The text for resources ends with the player's balance.
-  const auto explain_resource_on_click = [this, &screen](Good good, const Resource& resource) {
-    client_.frame.onClick(screen.wg_slots[good].btn_info, [this, &resource] {
-      const core::Language& language = client_.language;
-      const std::uint32_t balance = client_.session->user.total(resource.name);
-      const std::string message =
-          language.tr("%1\nУ вас сейчас: %2.", "%1\nYou have: %2.", {language.tr(resource.help), balance});
-      client_.requests.showNoticeBox(language.tr(captions::help), message);
-    });
-  };
-  explain_resource_on_click(tome, resourceOf(ResourceType::TOMES));
-  explain_resource_on_click(rune, resourceOf(ResourceType::RUNES));
+std::string Library::explanationOf(Good good) const {
+  const core::Language& language = client_.language;
+  switch (good) {
+    case Good::health:
+      return std::string(language.tr(
+          "Добавляет 1 пункт здоровья вашему персонажу. Действует всего одну дуэль или битву с боссом.",
+          "Adds 1 health for your next duel or boss battle."));
+    case Good::tome:
+      return explanationWithBalance(ResourceType::TOMES);
+    case Good::rune:
+      return explanationWithBalance(ResourceType::RUNES);
+    case Good::black_card:
+      return std::string(language.tr(
+          "Произвольная золотая карта становится вашей навеки (не исчезает после использования в дуэли).",
+          "A random Golden Card turns black and is never used up."));
+  }
+  return "";
 }
 
-void Library::handlePurchases() {
-  Screen_Library& screen = client_.screens.get<Screen_Library>();
-  Frame& frame = client_.frame;
-  frame.onClick(screen.wg_slots[health].btn_buy, [this] { buyHealth(); });
-  frame.onClick(screen.wg_slots[tome].btn_buy, [this] { buyTomeOrRune(tome); });
-  frame.onClick(screen.wg_slots[rune].btn_buy, [this] { buyTomeOrRune(rune); });
-  frame.onClick(screen.wg_slots[blackCard].btn_buy, [this] { buyBlackCard(); });
+std::string Library::explanationWithBalance(std::string_view resource) const {
+  const core::Language& language = client_.language;
+  const std::uint32_t balance = client_.session->user.total(resource);
+  const core::Text& help = resourceOf(resource).help;
+  return language.tr("%1\nУ вас сейчас: %2.", "%1\nYou have: %2.", {language.tr(help), balance});
+}
+
+void Library::buy(Good good) {
+  switch (good) {
+    case Good::health:
+      return buyHealth();
+    case Good::tome:
+      return buyResource(good, ResourceType::TOMES, Metric::LIBRARYPURCHASE_TOME);
+    case Good::rune:
+      return buyResource(good, ResourceType::RUNES, Metric::LIBRARYPURCHASE_RUNES);
+    case Good::black_card:
+      return buyBlackCard();
+  }
 }
 
 // Shows the player's scrolls.
@@ -80,7 +82,7 @@ void Library::updateScrolls() {
 }
 
 // Buys one of the goods. `on_bought` is only called if the player has paid, with the server's answer.
-void Library::callPurchase(std::uint32_t sku_idx, std::function<void(const Record&)> on_bought) {
+void Library::callPurchase(Good good, std::function<void(const Record&)> on_bought) {
   const auto on_answer = [this, on_bought](const RecordPtr& answer) {
     const bool is_bought = answer && answer->contains("scrolls");
     if (!is_bought) return;
@@ -90,6 +92,7 @@ void Library::callPurchase(std::uint32_t sku_idx, std::function<void(const Recor
     updateScrolls();
     on_bought(*answer);
   };
+  const auto sku_idx = static_cast<std::uint32_t>(good);
   const auto on_result = [this, sku_idx, on_answer](bool may_go_on, const Requests::Price& agreed_price) {
     if (!may_go_on) return;
     client_.requests.modalServerRequest("library.use", {{"sku_idx", sku_idx}}, agreed_price, on_answer);
@@ -117,21 +120,19 @@ void Library::buyHealth() {
                             "In the next duel or boss battle you'll have an advantage of 1 health!");
     showCollectedResources(client_, text, ResourceType::HEARTS, /*gain=*/1);
   };
-  callPurchase(health, on_bought);
+  callPurchase(Good::health, on_bought);
 }
 
-// `sku_idx` is `tome` or `rune`.
-void Library::buyTomeOrRune(std::uint32_t sku_idx) {
-  const auto on_bought = [this, sku_idx](const Record&) {
-    const bool is_tome = sku_idx == tome;
-    client_.track.CustomEvent(is_tome ? Metric::LIBRARYPURCHASE_TOME : Metric::LIBRARYPURCHASE_RUNES);
-    const bool is_first = !bought_in_this_visit_[sku_idx];
-    bought_in_this_visit_[sku_idx] = true;
-    if (!is_first) return;  // the player knows the explanation already
-    const Resource& resource = resourceOf(is_tome ? ResourceType::TOMES : ResourceType::RUNES);
-    showCollectedResources(client_, client_.language.tr(resource.help), resource.name, /*gain=*/1);
+// Buys a tome or a rune. The first of each kind in a visit is explained.
+void Library::buyResource(Good good, std::string_view resource, Metric::Id event) {
+  const auto on_bought = [this, resource, event](const Record&) {
+    client_.track.CustomEvent(event);
+    const bool is_explained = explained_resources_.contains(resource);
+    if (is_explained) return;
+    explained_resources_.insert(resource);
+    showCollectedResources(client_, client_.language.tr(resourceOf(resource).help), resource, /*gain=*/1);
   };
-  callPurchase(sku_idx, on_bought);
+  callPurchase(good, on_bought);
 }
 
 // Buys a golden card that has turned black, which is never used up. The server chooses the card.
@@ -145,7 +146,7 @@ void Library::buyBlackCard() {
     const std::uint32_t scrolls = runtime::toUnsigned(runtime::member(answer, "scrolls_gain"));
     showBlackCard(id, /*scrolls_for_copies=*/scrolls);
   };
-  callPurchase(blackCard, on_bought);
+  callPurchase(Good::black_card, on_bought);
 }
 
 // Announces the card, shows it, and then the scrolls that the player has got for superfluous copies of it.

@@ -28,17 +28,17 @@ void Mine::showMine(const std::string& type) {
     screen.fillup(*client_.session, type_, assign_worker);
   };
 
-  // A lesson may wait until the mine is full.
-  const auto announce_if_full = [this, &screen] {
-    const bool is_full = screen.btn_collect.visible;
-    if (is_full) client_.frame.announce("a mine can be emptied", screen.btn_collect);
+  // A lesson may wait for the button that empties the mine. It is announced if the screen opens with it, and
+  // when it appears.
+  const auto announce_button = [this, &screen] {
+    if (screen.btn_collect.visible) client_.frame.announce("a mine can be emptied", screen.btn_collect);
   };
-  const auto tick = [this, &screen, announce_if_full] {
-    const bool was_full = screen.btn_collect.visible;
+  const auto tick = [this, &screen, announce_button] {
+    const bool had_button = screen.btn_collect.visible;
     screen.update(*client_.session);
-    if (!was_full) announce_if_full();
+    if (!had_button) announce_button();
   };
-  client_.frame.showScreen(screen, {.fill = fill, .onOpen = announce_if_full, .onTick = tick});
+  client_.frame.showScreen(screen, {.fill = fill, .onOpen = announce_button, .onTick = tick});
 }
 
 // Called when the player empties the mine.

@@ -26,12 +26,13 @@ void MinerChoice::show(const std::string& mine_id, std::size_t slot_idx) {
   client_.frame.onClick(dialog.btn_assign,
                         [this] { closeAndAssign(std::string(InventoryBuildingMine::MINER)); });
   const platform::SocialNetworkUser* idle_friend = idleFriend();
-  if (idle_friend) {
+  if (idle_friend) {  // otherwise, the button is disabled
     client_.frame.onClick(dialog.btn_assign_friend,
                           [this, candidate = *idle_friend] { confirmFriend(candidate); });
   }
 
-  // Also called when the server has sent newer data of the player, in which the slot may be taken.
+  // Also called when the server has sent newer data of the player, in which the slot may be taken. The number
+  // of working friends stays as it was when the offered friend was chosen.
   const auto refill = [this, &dialog, working_friends = countWorkingFriends()] {
     const bool is_slot_taken = !mine().slots.at(slot_idx_).empty();
     if (is_slot_taken) {
