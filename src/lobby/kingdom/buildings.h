@@ -21,9 +21,9 @@ class Buildings {
   Buildings(Client& client, Home& home);
 
  private:
-  // All of these are requests with the building's type.
+  // A building, an upgrade, or the end of its wait
   struct Purchase {
-    const char* command;
+    const char* command;     // of the request, whose parameter is the building's type
     const char* result_key;  // only in the answer if the purchase was made
     std::uint32_t price, currency;
     BankEvents events;  // for analytics: whether a player who was short of emeralds has bought some

@@ -127,9 +127,9 @@ void FirstDuelTutorial::finalize() {
 
 // The battle
 
-// Called when the battle begins.
-void FirstDuelTutorial::setup(bridge::Callback<bridge::FirstDuelStep> begin_step_in_battle) {
-  begin_step_in_battle_ = std::move(begin_step_in_battle);
+// Called when the battle begins. `gameplay_callback` begins a step in the battle.
+void FirstDuelTutorial::setup(bridge::Callback<bridge::FirstDuelStep> gameplay_callback) {
+  begin_step_in_battle_ = std::move(gameplay_callback);
   gameplay_step_ = 0;
   next_arrow_.reset();
   client_.tutorial.SetShadeAllowed(false);  // the battle stays bright

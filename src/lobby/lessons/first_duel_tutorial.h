@@ -25,7 +25,7 @@ class FirstDuelTutorial {
   void finalize();
 
   // Called by the battle, with positions in pixels of the stage
-  void setup(bridge::Callback<bridge::FirstDuelStep> begin_step_in_battle);
+  void setup(bridge::Callback<bridge::FirstDuelStep> gameplay_callback);
   void gameplayArrow(runtime::Point place);      // where the next step's arrow will point
   void moveGameplayArrow(runtime::Point place);  // after the stage's size has changed
   void gameplayActionComplete();                 // the current step is over

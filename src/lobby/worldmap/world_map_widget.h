@@ -28,8 +28,8 @@ class WorldMapWidget : public HexMapWidget {
 
   // Callbacks for taps
   std::function<void(int x, int y, const core::Cell& cell)> discoverable_clicked;
-  // A chest, a mine or a living boss. `slot` is its place in the server's storage.
-  std::function<void(const core::Cell& cell, int x, int y, std::uint32_t slot)> encounter_touched;
+  // A chest, a mine or a living boss. `cell_index` is its slot in the server's storage.
+  std::function<void(const core::Cell& cell, int x, int y, std::uint32_t cell_index)> encounter_touched;
   std::function<void(const core::Cell& cell, int x, int y)> dead_boss_touched;  // only if it can be revived
   std::function<void(const CustomObject& object)> object_picked;
   std::function<void(const core::Cell& cell)> idle_clicked;  // for cells where nothing can be done now
