@@ -1,5 +1,5 @@
 // The lines of the chat. The dialog contains them once the player has opened it. Until then the newest ones
-// are stored here, because many players never open the chat, and creating its dialog takes time.
+// are stored here, since the dialog is only created when it is needed.
 #pragma once
 
 #include <array>
