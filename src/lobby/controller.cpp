@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "core/formats.h"
-#include "lobby/cards/fusing.h"
+#include "lobby/cards/recipe.h"
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
 #include "lobby/rewarded_videos.h"

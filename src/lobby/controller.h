@@ -10,7 +10,7 @@
 #include "lobby/battles/portal.h"
 #include "lobby/battles/raid_search.h"
 #include "lobby/battles/world_map_visit.h"
-#include "lobby/cards/card_info.h"
+#include "lobby/cards/card_details.h"
 #include "lobby/cards/deck_editor.h"
 #include "lobby/clans/clan_altar.h"
 #include "lobby/clans/clan_hall.h"
@@ -92,7 +92,7 @@ class Controller {
   StartupChecklist checklist_{client_, key_gifts_, store_purchases_};
 
   // Cards
-  CardInfo card_info_{client_};
+  CardDetails card_details_{client_};
   DeckEditor deck_editor_{client_};
 
   // The kingdom

@@ -1,5 +1,4 @@
-// Fusing: a unit and a golden card become a new unit. The recipe shows which cards are needed, and leads to
-// the laboratory, where the new one is made.
+// Fusing: in the laboratory, a unit and a golden card become a new unit.
 #pragma once
 
 #include <functional>
@@ -11,7 +10,6 @@ namespace lobby {
 class Client;
 
 // `on_card_fused` is called when the player leaves the laboratory, and only if the card has been made.
-void showRecipe(Client& client, const InventorySKU& card, std::function<void()> on_card_fused);
 void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
                 std::function<void()> on_card_fused);
 
