@@ -6,6 +6,7 @@
 #include "lobby/dialogs/dialog_events.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_riddle.h"
+#include "lobby/events/goblin_riddle.h"
 #include "lobby/events/goblins.h"
 #include "lobby/rewards.h"
 #include "lobby/screens/screen_warlock_event.h"
@@ -268,7 +269,7 @@ TEST_F(EventsTest, brokenRiddlesAreSkipped) {
   const Record withNumberAsAnswer = {"Who?", "a", "b", "c", 4};
   const Record withoutTexts = 5;
   const Record list = {valid, withThreeAnswers, withNumberAsAnswer, withoutTexts};
-  EXPECT_EQ(Goblins::readRiddles(list, log).size(), 1u) << "only the valid riddle should be left";
+  EXPECT_EQ(readRiddles(list, log).size(), 1u) << "only the valid riddle should be left";
   EXPECT_EQ(lines.size(), 3u) << "each broken riddle should be logged";
 }
 

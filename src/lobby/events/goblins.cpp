@@ -2,13 +2,12 @@
 
 #include <map>
 #include <nlohmann/json.hpp>
-#include <utility>
 
 #include "core/cell.h"
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_events.h"
-#include "lobby/rewards.h"
+#include "lobby/events/goblin_riddle.h"
 
 namespace lobby {
 
@@ -26,24 +25,6 @@ Goblins::Goblins(Client& client) : client_(client), rng_(runtime::PRNG::seededBy
     const std::string language(client.language.code());  // such as "en"
     riddles_ = readRiddles(member(lists, language.c_str()), client.application.log);
   });
-}
-
-static bool isText(const Record& value) { return value.is_string(); }
-
-std::vector<Riddle> Goblins::readRiddles(const Record& list, runtime::Log& log) {
-  std::vector<Riddle> riddles;
-  // Such as ["What has keys but opens no doors?", "A piano", "A thief", "A castle", "A goblin"];
-  // the first answer is correct.
-  for (const Record& texts : list) {
-    const bool has_five_entries = texts.is_array() && texts.size() == 5;
-    const bool is_valid = has_five_entries && std::ranges::all_of(texts, isText);
-    if (is_valid) {
-      riddles.push_back({texts[0], {texts[1], texts[2], texts[3], texts[4]}});
-    } else {
-      log.write("riddles.json: a riddle needs a question and four answers: " + texts.dump());
-    }
-  }
-  return riddles;
 }
 
 bool Goblins::areHere() const {
@@ -64,34 +45,46 @@ void Goblins::showGoblins() {
   client_.frame.showModalDialog(dialog, {.onTick = tick});
 }
 
+// A map's cells by their coordinates. Each is a word that packs the coordinates and what is there into 32
+// bits.
+using StoredCells = std::map<std::uint32_t, std::uint32_t>;
+
+// If a cell has several words, the last one counts.
+static StoredCells latestCells(std::span<const std::uint32_t> storage) {
+  StoredCells cells;
+  for (const std::uint32_t word : storage) {
+    const std::uint32_t coordinates = word & CellWord::COORD_BITS_MASK;
+    cells[coordinates] = word;
+  }
+  return cells;
+}
+
+// Returns the places of the cells that the player has discovered, and that contain nothing.
+static std::vector<core::OffsetCoord> emptyPlaces(const StoredCells& cells) {
+  std::vector<core::OffsetCoord> places;
+  for (const auto& [coordinates, word] : cells) {
+    const Cell cell = Cell::Decode(CellWord::cell(word));
+    const bool is_empty = cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_WILDERNESS;
+    if (!is_empty) continue;
+    places.push_back({static_cast<int>(CellWord::x(word)), static_cast<int>(CellWord::y(word))});
+  }
+  return places;
+}
+
 std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t> storage) {
   const GameSession& session = *client_.session;
   const bool can_ask_riddle = areHere() && session.user.weeklyEventAttemptAllowed() && !riddles_.empty();
   if (!can_ask_riddle) return {};
 
-  // Each word of the storage packs what is in a cell and the cell's coordinates into 32 bits. If a cell has
-  // several words, the last one counts.
-  std::map<std::uint32_t, std::uint32_t> words_by_coordinates;
-  for (const std::uint32_t word : storage) {
-    const std::uint32_t coordinates = word & CellWord::COORD_BITS_MASK;
-    words_by_coordinates[coordinates] = word;
-  }
-  const bool is_map_hardly_known = words_by_coordinates.size() < least_known_cells;
+  const StoredCells cells = latestCells(storage);
+  const bool is_map_hardly_known = cells.size() < least_known_cells;
   if (is_map_hardly_known) return {};
-
-  std::vector<std::uint32_t> empty_cells;
-  for (const auto& [coordinates, word] : words_by_coordinates) {
-    const Cell cell = Cell::Decode(CellWord::cell(word));
-    const bool is_empty = cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_WILDERNESS;
-    if (is_empty) empty_cells.push_back(word);
-  }
+  const std::vector<core::OffsetCoord> places = emptyPlaces(cells);
   const std::vector<std::uint32_t> elements = elementsWithPrizes();
-  if (empty_cells.empty() || elements.empty()) return {};
+  if (places.empty() || elements.empty()) return {};
 
-  const auto num_cells = static_cast<std::uint32_t>(empty_cells.size());
-  const std::uint32_t word = empty_cells[rng_.Exclusive(num_cells)];
   CustomObject goblin;
-  goblin.cell = {static_cast<int>(CellWord::x(word)), static_cast<int>(CellWord::y(word))};
+  goblin.cell = places[rng_.Exclusive(static_cast<std::uint32_t>(places.size()))];
   goblin.element = elements[session.currentHour() % elements.size()];  // a different one every hour
   return goblin;
 }
@@ -127,82 +120,11 @@ void Goblins::askRiddle(std::uint32_t element, const Record& answer) {
   client_.session->user.resetWeeklyEventCooldown(next_attempt_ms * 0.001);  // in seconds
 
   const std::uint32_t riddle_index = toUnsigned(member(answer, "qidx"));
-  if (riddle_index < riddles_.size()) return showGoblinRiddle(element, riddles_[riddle_index]);
+  if (riddle_index < riddles_.size()) return showGoblinRiddle(client_, element, riddles_[riddle_index], rng_);
   client_.requests.showNoticeBox(
       client_.language.tr("ЗАГАДКА ГОБЛИНА", "GOBLIN'S RIDDLE"),
       client_.language.tr("Гоблин забыл свою загадку и убежал. Поищите его позже!",
                           "The goblin forgot his riddle and ran away. Look for him later!"));
-}
-
-void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle) {
-  Dialog_Riddle& dialog = client_.dialogs.get<Dialog_Riddle>();
-  client_.frame.closeOnClick(dialog.btn_close, dialog);
-
-  // The index of the answer on each button. Answer 0 is correct.
-  std::array<std::size_t, 4> answers_by_button{0, 1, 2, 3};
-  for (std::size_t i = 0; i < answers_by_button.size(); ++i) {
-    // Exchanges this answer for a random one of those that haven't got their place yet.
-    const auto answers_left = static_cast<std::uint32_t>(answers_by_button.size() - i);
-    const std::size_t chosen = i + rng_.Exclusive(answers_left);
-    std::swap(answers_by_button[i], answers_by_button[chosen]);
-    const bool is_correct = answers_by_button[i] == 0;
-    client_.frame.onClick(*dialog.btn_answers[i],
-                          [this, element, is_correct] { chooseAnswer(element, is_correct); });
-  }
-  dialog.fillup(riddle, answers_by_button, element);
-  client_.frame.showModalDialog(dialog, {.onTick = [&dialog] { dialog.update(); }});
-}
-
-// Called when the player clicks one of the riddle's answers.
-void Goblins::chooseAnswer(std::uint32_t element, bool is_correct) {
-  client_.gui.sounds.Play(is_correct ? "win" : "gong");
-  client_.dialogs.get<Dialog_Riddle>().stopTimer();
-  if (is_correct) {
-    collectPrize(element);
-  } else {
-    showVerdict(/*correct=*/false, /*on_closed=*/{});
-  }
-}
-
-// Shows for a while whether the answer was correct, then closes the riddle.
-void Goblins::showVerdict(bool correct, std::function<void()> on_closed) {
-  Dialog_Riddle& dialog = client_.dialogs.get<Dialog_Riddle>();
-  const auto close = [this, &dialog, on_closed = std::move(on_closed)] {
-    client_.frame.closeModalDialog(dialog, on_closed, Frame::instantly);
-  };
-  dialog.onAnswer(correct, /*on_verdict_shown=*/close);
-}
-
-// Requests the prize for the correct answer, and shows the verdict and then the prize.
-void Goblins::collectPrize(std::uint32_t element) {
-  const GameSession& session = *client_.session;
-  ItemIds cards = session.user.missingCards(session.items.goblin_cards_by_element[element]);
-  if (cards.size() > 1) cards.resize(1);  // the first one is the prize
-
-  const auto is_verdict_shown = std::make_shared<bool>(false);
-  const auto on_answer = [this, is_verdict_shown](const RecordPtr& answer) {
-    // If the server can't be reached, this is called with null first, and again when it has answered.
-    if (!answer) {
-      *is_verdict_shown = true;
-      return showVerdict(/*correct=*/true, /*on_closed=*/{});
-    }
-
-    const std::string card_id = toText(member(*answer, "card_id"));
-    const std::uint32_t shards_gain = toUnsigned(member(*answer, "shards_gain"));
-    client_.session->user.appendConquestCardShards(card_id, shards_gain);
-    const auto show_prize = [this, card_id] {
-      client_.gui.sounds.Play("prize_mystery");
-      client_.gui.sounds.Play("victory");
-      showShards(client_, card_id);
-    };
-    if (*is_verdict_shown) {
-      show_prize();
-    } else {
-      showVerdict(/*correct=*/true, /*on_closed=*/show_prize);
-    }
-  };
-  client_.requests.modalReport("misc", "weeklyevent_goblin_commit_prize", {{"possible_cards", cards}},
-                               on_answer);
 }
 
 }  // namespace lobby

@@ -26,17 +26,10 @@ class Goblins {
   // Called when the player clicks the goblin. `remove_goblin` removes the goblin from the map.
   void requestRiddle(const CustomObject& goblin, std::function<void()> remove_goblin);
 
-  // Broken riddles are left out and logged.
-  static std::vector<Riddle> readRiddles(const runtime::Record& list, runtime::Log& log);
-
  private:
   void showGoblins();
   std::vector<std::uint32_t> elementsWithPrizes() const;
   void askRiddle(std::uint32_t element, const runtime::Record& answer);
-  void showGoblinRiddle(std::uint32_t element, const Riddle& riddle);
-  void chooseAnswer(std::uint32_t element, bool is_correct);
-  void showVerdict(bool correct, std::function<void()> on_closed);
-  void collectPrize(std::uint32_t element);
   bool areHere() const;
 
   Client& client_;
