@@ -102,12 +102,12 @@ bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback o
   const auto fill = [&client, &dialog, answer, error] {
     storeNewTrophyChest(client, answer);  // does nothing if it is stored already, or if there was no room
     const Record& chest = member(answer, "trophy_chest");
-    const std::string size = toText(member(chest, "size"));
     const double opens_at = toNumber(member(chest, "timer_end_time"));  // on the game clock
-    const double seconds_left = opens_at - client.loop.clock.now();
-    const bool is_from_worldmap = member(answer, "worldmap_chest") == true;
-    const InventorySKU& warehouse = *client.items.find(BuildingType::WAREHOUSE);
-    dialog.fillup(size, seconds_left, error, is_from_worldmap, warehouse.name);
+    dialog.fillup({.chest_size = toText(member(chest, "size")),
+                   .total_time = opens_at - client.loop.clock.now(),
+                   .error_code = error,
+                   .worldmap_chest = member(answer, "worldmap_chest") == true,
+                   .warehouse = client.items.find(BuildingType::WAREHOUSE)->name});
     client.gui.sounds.Play("chest_encounter");
   };
   showRewardDialog(client, dialog, std::move(on_close), fill);
@@ -268,35 +268,30 @@ static std::optional<std::string> applyRating(Client& client, const Record& answ
   return std::string(client.language.tr(LeagueType::names[league]));
 }
 
-struct ResourceGain {
-  std::string_view resource;
-  std::uint32_t amount;
-};
-
-// Returns the resource that the player has gained by a quest. The amount is 0 if there is none.
-static ResourceGain questGain(const Record& answer) {
+// Returns what the player has gained by a quest. The amount is 0 if there is none.
+static QuestGain questGain(const Record& answer) {
+  const std::uint32_t rating = toUnsigned(member(answer, "rating_gain"));
   const std::uint32_t emeralds = toUnsigned(member(answer, "hardcurrency_gain"));
   const std::uint32_t coins = toUnsigned(member(answer, "softcurrency_gain"));
   const std::uint32_t catalysts = toUnsigned(member(answer, "catalysts_gain"));
   const std::uint32_t honor = toUnsigned(member(answer, "honor_gain"));
-  // The dialog shows only one.
-  if (emeralds > 0) return {ResourceType::EMERALDS, emeralds};
-  if (coins > 0) return {ResourceType::COINS, coins};
-  if (catalysts > 0) return {ResourceType::CATALYSTS, catalysts};
-  if (honor > 0) return {ResourceType::HONOR, honor};
-  return {"", 0};
+  // The dialog shows only one resource.
+  if (emeralds > 0) return {ResourceType::EMERALDS, emeralds, rating};
+  if (coins > 0) return {ResourceType::COINS, coins, rating};
+  if (catalysts > 0) return {ResourceType::CATALYSTS, catalysts, rating};
+  if (honor > 0) return {ResourceType::HONOR, honor, rating};
+  return {.reward_type = "", .reward = 0, .rating_reward = rating};
 }
 
 void processAndShowQuestReward(Client& client, std::string_view title, std::string_view text,
                                const Record& answer, Callback on_close) {
   client.requests.applyTotals(answer);
-  const ResourceGain gain = questGain(answer);
+  const QuestGain gain = questGain(answer);
   const std::optional<std::string> new_league_name = applyRating(client, answer);
-  const std::uint32_t rating_gain = toUnsigned(member(answer, "rating_gain"));
 
   Dialog_QuestRewards& dialog = client.dialogs.get<Dialog_QuestRewards>();
   const auto fill = [=, &dialog, title = std::string(title), text = std::string(text)] {
-    dialog.fillup(title, text, gain.amount, gain.resource, rating_gain, new_league_name);
+    dialog.fillup(title, text, gain, new_league_name);
   };
   showRewardDialog(client, dialog, std::move(on_close), fill);
 }

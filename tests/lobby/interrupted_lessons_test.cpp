@@ -266,7 +266,7 @@ struct LessonsOfTwoAccountsTest : LessonFixture {
     client->navigator.showSettings();
     wait(500ms);
     tapAndWait(client->dialogs.get<Dialog_Settings>().btn_switch_account);
-    const auto& accounts = client->dialogs.get<Dialog_SwitchAccount>().accounts;
+    const auto& accounts = client->dialogs.get<Dialog_SwitchAccount>().btn_accounts;
     tapAndWait(*accounts[1]);  // the phone's own account is the first one
     ASSERT_TRUE(waitUntil([&] { return client->session != sessionBefore; }));
     wait(1s);

@@ -105,7 +105,7 @@ TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
   client->navigator.showBuilding("bld_castle", {});
   wait(1s);
   Dialog_BuildingInfo& dialog = client->dialogs.get<Dialog_BuildingInfo>();
-  const std::uint32_t coinsBefore = coins(), price = dialog.upgrade->price;
+  const std::uint32_t coinsBefore = coins(), price = dialog.upgradePrice().value();
   tap(dialog.btn_upgrade);
   EXPECT_TRUE(waitUntil([&] { return coins() == coinsBefore - price; }));
   EXPECT_TRUE(building("bld_castle").upgrading());

@@ -1,9 +1,9 @@
 // Two players and their server: chat, mail, friends and the ranking.
 #include "lobby/dialogs/dialog_assign_miner.h"
 #include "lobby/dialogs/dialog_chat.h"
-#include "lobby/dialogs/dialog_friends.h"
 #include "lobby/dialogs/dialog_mail.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
+#include "lobby/dialogs/dialog_referral_program.h"
 #include "lobby/people/friends.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/screens/screen_lobby.h"

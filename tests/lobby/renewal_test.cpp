@@ -278,7 +278,7 @@ TEST_F(RenewalTest, RepeatedUpgradeIsOnlyAcceptedAtTheShownPrice) {
     client->navigator.showBuilding(BuildingType::WAREHOUSE, {});
     wait(1s);
   };
-  const auto shownPrice = [&] { return client->dialogs.get<Dialog_BuildingInfo>().upgrade->price; };
+  const auto shownPrice = [&] { return client->dialogs.get<Dialog_BuildingInfo>().upgradePrice().value(); };
   const auto tapUpgradeWithoutServer = [&] {
     stopServer();
     tap("btn_upgrade");

@@ -64,7 +64,7 @@ struct WaysTest : LobbyFixture {
     const std::shared_ptr<GameSession> before = client->session;
     client->navigator.showSettings();
     click(client->dialogs.get<Dialog_Settings>().btn_switch_account);
-    click(*client->dialogs.get<Dialog_SwitchAccount>().accounts[0]);
+    click(*client->dialogs.get<Dialog_SwitchAccount>().btn_accounts[0]);
     ASSERT_TRUE(waitUntil([&] { return client->session != before; }));
     wait(500ms);
   }
@@ -251,7 +251,7 @@ TEST_F(WaysTest, RejectedChangeOfTheAccountIsShown) {
   const std::string player = device->user().qvuid();
   client->navigator.showSettings();
   click(client->dialogs.get<Dialog_Settings>().btn_switch_account);
-  runtime::DisplayObject& google = *client->dialogs.get<Dialog_SwitchAccount>().accounts[1];
+  runtime::DisplayObject& google = *client->dialogs.get<Dialog_SwitchAccount>().btn_accounts[1];
 
   click(google);
   EXPECT_TRUE(waitForText(*device, "FAILURE"));

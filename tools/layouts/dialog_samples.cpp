@@ -16,7 +16,6 @@
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/dialogs/dialog_events.h"
-#include "lobby/dialogs/dialog_friends.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_lootbox_result.h"
 #include "lobby/dialogs/dialog_mail.h"
@@ -29,12 +28,14 @@
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_raid_results.h"
 #include "lobby/dialogs/dialog_recipe.h"
+#include "lobby/dialogs/dialog_referral_program.h"
 #include "lobby/dialogs/dialog_rewads.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_riddle.h"
 #include "lobby/dialogs/dialog_settings.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
 #include "lobby/dialogs/dialog_starterpack.h"
+#include "lobby/dialogs/dialog_user_selector.h"
 #include "lobby/rules/enums.h"
 #include "runtime/text.h"
 #include "sample_lobby.h"
@@ -339,12 +340,14 @@ const Samples dialogSamples = {
      }},
     {"dlg_settings",
      [](SampleLobby& lobby) {
-       const Dialog_Settings::Account account{.qvuid = "se@1234567890",
-                                              .avatar_url = "default://avatar_elves_female_01.png",
-                                              .has_community = true,
-                                              .can_switch = true,
-                                              .version = "v1.2.10en (en)"};
-       lobby.dialogs.get<Dialog_Settings>().fillup(account, /*sound_on=*/true, /*music_on=*/false);
+       const Dialog_Settings::State state{.qvuid = "se@1234567890",
+                                          .avatar_url = "default://avatar_elves_female_01.png",
+                                          .has_community = true,
+                                          .can_switch = true,
+                                          .version = "v1.2.10en (en)",
+                                          .sound_on = true,
+                                          .music_on = false};
+       lobby.dialogs.get<Dialog_Settings>().fillup(state);
      }},
     {"dlg_switch_account",
      [](SampleLobby& lobby) {
@@ -394,10 +397,10 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_SecretChest>().update(/*seconds_left=*/{}); }},
     {"dlg_quest_tracker",
      [](SampleLobby& lobby) {
-       const std::string type = "daily_duel_victories";
-       const std::string text = QuestType::Description(type, /*threshold=*/10, lobby.language);
+       const QuestType& quest = *QuestType::find("daily_duel_victories");
+       const std::string text = QuestType::Description(quest.id, /*threshold=*/10, lobby.language);
        Dialog_QuestTracker& dialog = lobby.dialogs.get<Dialog_QuestTracker>();
-       dialog.fillup(text, /*reward=*/1000, "coins", /*rating_reward=*/25, type);
+       dialog.fillup(quest, text, {.reward_type = "coins", .reward = 1000, .rating_reward = 25});
        dialog.update(/*seconds_left=*/11109);
      }},
     {"dlg_quest_rewards",
@@ -407,7 +410,7 @@ const Samples dialogSamples = {
            lobby.language.tr("КВЕСТ", "DAILY QUEST"),
            lobby.language.tr("Вы героически выполнили это задание и получаете заслуженную награду:",
                              "You've completed this quest with honor and get these rewards:"),
-           /*reward=*/1000, "emeralds", /*rating_reward=*/25, newLeague);
+           {.reward_type = "emeralds", .reward = 1000, .rating_reward = 25}, newLeague);
      }},
     {"dlg_collected_resources",
      [](SampleLobby& lobby) {
@@ -419,9 +422,11 @@ const Samples dialogSamples = {
      }},
     {"dlg_new_trophy",
      [](SampleLobby& lobby) {
-       lobby.dialogs.get<Dialog_NewTrophy>().fillup(TrophyChestType::MEDIUM, /*total_time=*/9000,
-                                                    /*error_code=*/{}, /*worldmap_chest=*/false,
-                                                    /*warehouse=*/"");
+       lobby.dialogs.get<Dialog_NewTrophy>().fillup({.chest_size = TrophyChestType::MEDIUM,
+                                                     .total_time = 9000,
+                                                     .error_code = {},
+                                                     .worldmap_chest = false,
+                                                     .warehouse = ""});
      }},
     {"dlg_dailybonus",
      [](SampleLobby& lobby) {

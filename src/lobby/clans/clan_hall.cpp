@@ -162,7 +162,7 @@ void ClanHall::showClanBuilding(const InventoryBuilding& building, const Callbac
     client_.frame.closeModalDialog(dialog, on_enter, Frame::instantly);
   });
   client_.frame.onClick(dialog.btn_upgrade, [this, &dialog, sku] {
-    const std::uint32_t price = dialog.upgrade->price;
+    const std::uint32_t price = dialog.upgradePrice().value();  // set, since the button is enabled
     closeAndBuyAsVip(dialog, [this, sku, price] { upgrade(sku, price); });
   });
 

@@ -60,8 +60,8 @@ bool GameSession::renew(const Record& bootstrap) {
   return is_new_day;
 }
 
-// Replaces the server's variables if they have changed. The old tables are kept, because dialogs may point to
-// their entries, such as Dialog_BuildingInfo::upgrade.
+// Replaces the server's variables if they have changed. The old tables are kept, because views may still
+// point to their entries.
 void GameSession::renewServerVariables(ServerVariables&& newer) {
   // `==` compares the bank's price lists by address, so equal lists are shared first.
   const bool has_same_prices = *newer.inapp_pricelist == *server_vars.inapp_pricelist;

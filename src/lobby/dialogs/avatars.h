@@ -17,6 +17,9 @@ namespace lobby {
 using AvatarCallback = std::function<void(const runtime::PicturePtr& picture)>;
 
 // Creates a widget named "wg_avatar", 200 by 200, with the icon of the player's login platform in its corner.
+//
+// `mirror` is for the opponent in a battle, which mirrors the whole avatar. Photos and icons are mirrored in
+// advance, so that they look as usual there. The game's own portraits aren't, so they face the other way.
 std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, const std::string& url,
                                                                    std::uint32_t loginplatform,
                                                                    bool mirror = false,

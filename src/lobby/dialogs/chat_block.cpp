@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "gui/gui.h"
-#include "gui/panel.h"
 #include "lobby/dialogs/rank_icon.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"
@@ -45,11 +44,25 @@ static std::string chatTextOf(const core::Language& language, const ChatMessage&
   return textAboutCard(language, message, items);
 }
 
-ChatBlock::ChatBlock(Gui& gui, const ChatMessage& message, const AllItemsDatabase& items, bool is_own)
-    : message_(message), header_(make<Symbol>(gui, "asset_mc_chat_header_element")), items_(items) {
+ChatBlock::ChatBlock(Gui& gui, const ChatMessage& message, const AllItemsDatabase& items, bool is_own,
+                     Handlers handlers)
+    : message_(message), items_(items), header_(make<Symbol>(gui, "asset_mc_chat_header_element")) {
   fillHeader(is_own);
   const bool has_text = message.type != ChatMessage::TYPE_BANLIST;
   if (has_text) addContent();
+
+  if (content_) onTap(content_->btn_watch, std::move(handlers.btn_watch));
+  onTap(btn_mute_, std::move(handlers.btn_mute));
+  onTap(btn_info_, std::move(handlers.btn_info));
+  onTap(btn_reply_, std::move(handlers.btn_reply));
+}
+
+void ChatBlock::onTap(Button& button, std::function<void()> handler) {
+  const auto play_sound_and_handle = [&gui = header_.gui,
+                                      handler = std::move(handler)](runtime::DisplayObject& tapped) {
+    gui.ClickHandlerShim(&tapped, handler);
+  };
+  taps_.push_back(std::make_unique<gui::TapHandler>(button, play_sound_and_handle));
 }
 
 // Shows the sender, and the buttons with which the player can react.
@@ -65,71 +78,71 @@ void ChatBlock::fillHeader(bool is_own) {
     header_.textField("lbl_date").setText(message_.date);
   }
 
-  btn_mute.visible = !is_own && is_talk;
-  btn_info.visible = !is_own && !is_banned_player;
-  btn_reply.visible = !is_own && (is_talk || is_banned_player);
-  btn_reply.displayObject("wg_unban").visible = is_banned_player;
-  btn_reply.displayObject("wg_reply").visible = !is_banned_player;
+  btn_mute_.visible = !is_own && is_talk;
+  btn_info_.visible = !is_own && !is_banned_player;
+  btn_reply_.visible = !is_own && (is_talk || is_banned_player);
+  btn_reply_.displayObject("wg_unban").visible = is_banned_player;
+  btn_reply_.displayObject("wg_reply").visible = !is_banned_player;
 }
 
-// Adds the text below the header.
+// Adds the text below the header, in a box that has the colour of the message's type.
 void ChatBlock::addContent() {
-  content_ = &make<Symbol>(header_.gui, "asset_mc_chat_content_element");
-  content_->y = height_;  // below the header
-
-  const bool is_about_duel = message_.type == ChatMessage::TYPE_ARENAVICTORY;
-  // Only duels of this version of the game can be played back.
-  const bool is_same_version = message_.arena_gameplay_version == platform::StaticConfig::GAMEPLAY_VERSION;
-  const bool has_replay = is_about_duel && is_same_version;
-  btn_watch = &content_->button("btn_watch");
-  btn_watch->visible = has_replay;
-
-  TextField& lbl_text = content_->textField("lbl_text");
-  double width = lbl_text.style().boxWidth;
-  constexpr double gap = 4, as_high_as_text = 0;
-  if (has_replay) width = btn_watch->x - lbl_text.x - gap;  // the text ends before the button
-  lbl_text.resize(width, as_high_as_text);
-  setTextAndFitHeight(chatTextOf(header_.gui.language, message_, items_));
-}
-
-// Makes the box behind the text as high as needed, and gives it the colour of the message's type.
-void ChatBlock::setTextAndFitHeight(const std::string& text) {
   static constexpr runtime::Rgb colors[] = {/*talk*/ 0x666666,    /*ban list*/ 0x666666,
                                             /*upgrade*/ 0x59B12F, /*shards*/ 0xB12F2F,
                                             /*lottery*/ 0x9933FF, /*arena*/ 0xFF6666};
   static_assert(std::size(colors) == ChatMessage::NUM_TYPES);
-  TextField& lbl_text = content_->child("lbl_text");
-  lbl_text.setText(text);
-  constexpr double text_margins = 8, button_margins = 6;
-  double height = std::ceil(lbl_text.textSize().y) + text_margins;
-  if (btn_watch->visible) height = std::max(height, btn_watch->bounds().height + button_margins);
+  Symbol& symbol = make<Symbol>(header_.gui, "asset_mc_chat_content_element");
+  symbol.y = height_;  // below the header
 
   // The layout contains a box for talk and one for news. Only one of them is shown.
   const bool is_talk = message_.type == ChatMessage::TYPE_TALK;
   const char* used_box = is_talk ? "wg_talk" : "wg_ground";
   const char* other_box = is_talk ? "wg_ground" : "wg_talk";
-  content_->displayObject(other_box).visible = false;
-  gui::Panel& box = content_->child(used_box);
-  box.resize({box.size().x, height});
-  box.color = runtime::Color(colors[message_.type]);
+  symbol.displayObject(other_box).visible = false;
+  content_.emplace(Content{.symbol = symbol, .box = symbol.child(used_box)});
+  content_->box.color = runtime::Color(colors[message_.type]);
 
-  content_->growTo(height);
+  const bool is_about_duel = message_.type == ChatMessage::TYPE_ARENAVICTORY;
+  // Only duels of this version of the game can be played back.
+  const bool is_same_version = message_.arena_gameplay_version == platform::StaticConfig::GAMEPLAY_VERSION;
+  const bool has_replay = is_about_duel && is_same_version;
+  content_->btn_watch.visible = has_replay;
+
+  TextField& lbl_text = content_->lbl_text;
+  double width = lbl_text.style().boxWidth;
+  constexpr double gap = 4, as_high_as_text = 0;
+  if (has_replay) width = content_->btn_watch.x - lbl_text.x - gap;  // the text ends before the button
+  lbl_text.resize(width, as_high_as_text);
+  showText(chatTextOf(header_.gui.language, message_, items_));
+}
+
+// Replaces the text, and makes its box as high as needed. Does nothing in the list of banned players.
+void ChatBlock::showText(const std::string& text) {
+  if (!content_) return;
+  text_ = text;
+  content_->lbl_text.setText(text);
+  constexpr double text_margins = 8, button_margins = 6;
+  double height = std::ceil(content_->lbl_text.textSize().y) + text_margins;
+  const Button& btn_watch = content_->btn_watch;
+  if (btn_watch.visible) height = std::max(height, btn_watch.bounds().height + button_margins);
+
+  content_->box.resize({content_->box.size().x, height});
+  content_->symbol.growTo(height);
   height_ = header_.bounds().height + height;
 }
 
-bool ChatBlock::canTake(const ChatMessage& next_message) const {
+bool ChatBlock::tryToAdd(const ChatMessage& next_message) {
   constexpr int most_added = 6;
   const bool are_both_talk =
       message_.type == ChatMessage::TYPE_TALK && next_message.type == ChatMessage::TYPE_TALK;
   const bool is_same_player = message_.qvuid == next_message.qvuid;
   const bool is_full = num_added_ >= most_added;
-  return are_both_talk && is_same_player && !is_full && !is_banned_;
-}
+  const bool has_room = are_both_talk && is_same_player && !is_full && !is_banned_;
+  if (!has_room) return false;
 
-void ChatBlock::add(const ChatMessage& next_message) {
   ++num_added_;
-  const std::string former_text = content_->textField("lbl_text").text();
-  setTextAndFitHeight(former_text + "\n" + chatTextOf(header_.gui.language, next_message, items_));
+  showText(text_ + "\n" + chatTextOf(header_.gui.language, next_message, items_));
+  return true;
 }
 
 void ChatBlock::showAsBanned() {
@@ -137,18 +150,10 @@ void ChatBlock::showAsBanned() {
   TextField& lbl_name = header_.textField("lbl_name");
   lbl_name.setOverflow(TextField::Overflow::smaller);
   lbl_name.setText(header_.gui.language.tr("%1 [забанен]", "%1 [banned]", {message_.name}));
-  btn_reply.visible = false;
-  btn_info.visible = false;
-  btn_mute.visible = false;
-  setTextAndFitHeight("...");  // instead of the message
-}
-
-void ChatBlock::onTap(Button& button, std::function<void()> handler) {
-  const auto play_sound_and_handle = [&gui = header_.gui,
-                                      handler = std::move(handler)](runtime::DisplayObject& tapped) {
-    gui.ClickHandlerShim(&tapped, handler);
-  };
-  taps_.push_back(std::make_unique<gui::TapHandler>(button, play_sound_and_handle));
+  btn_reply_.visible = false;
+  btn_info_.visible = false;
+  btn_mute_.visible = false;
+  showText("...");  // instead of the message
 }
 
 }  // namespace lobby

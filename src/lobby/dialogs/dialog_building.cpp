@@ -14,8 +14,7 @@ namespace {
 
 // Shows the building on the pad, larger than on the board.
 void showPicture(Symbol& dialog, ItemIcons& icons, const InventoryBuildingSKU& kind, const Clan* clan) {
-  // Icons of buildings have a fixed size, so the one that is passed here has no effect.
-  const ItemIcons::Icon picture = icons.createIcon(kind, /*width=*/0, /*height=*/0);
+  const ItemIcons::Icon picture = icons.createBuildingIcon(kind);
   const bool is_clan_building = clan;
   picture->setScale(is_clan_building ? 0.65 : 1.3);  // pictures of clan buildings are twice as large
   dialog.removeChild("wg_picture");                  // of the previous building
@@ -140,10 +139,12 @@ void Dialog_BuildingInfo::fillup(ItemIcons& icons, const GameSession& session,
   lbl_error_.visible = has_reason;
   if (has_reason) lbl_error_.setText(check.reason);
 
-  upgrade = nullptr;  // a member, which btn_upgrade's click handler reads
+  const BuildingUpgradeInfo* upgrade = nullptr;
   if (check.is_allowed) upgrade = session.server_vars.buildingUpgrade(kind.id, building.level());
-  lbl_upgrade_coins_.setText(upgrade ? priceText(upgrade->price) : "---");
-  btn_upgrade.setEnabled(upgrade && mayDecide(session, clan));
+  upgrade_price_.reset();
+  if (upgrade) upgrade_price_ = upgrade->price;
+  lbl_upgrade_coins_.setText(upgrade_price_ ? priceText(*upgrade_price_) : "---");
+  btn_upgrade.setEnabled(upgrade_price_ && mayDecide(session, clan));
 }
 
 std::string builtText(const GameSession& session, const InventoryBuildingSKU& kind) {

@@ -2,6 +2,10 @@
 // of the clan, which only the clan's leader can build and upgrade.
 #pragma once
 
+#include <cstdint>
+#include <optional>
+#include <string>
+
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/item_icons.h"
 #include "lobby/dialogs/view.h"
@@ -28,12 +32,14 @@ class Dialog_BuildingInfo : public Symbol {
   // `clan` is null for the player's own buildings.
   void fillup(ItemIcons& icons, const GameSession& session, const InventoryBuilding& building,
               const Clan* clan = nullptr);
+  // The price of the upgrade, in coins. Not set if none is available.
+  std::optional<std::uint32_t> upgradePrice() const { return upgrade_price_; }
 
   Button &btn_close = child("btn_close"), &btn_enter = child("btn_enter"),
          &btn_upgrade = child("btn_upgrade");
-  const BuildingUpgradeInfo* upgrade = nullptr;  // what btn_upgrade buys; null if no upgrade is available
 
  private:
+  std::optional<std::uint32_t> upgrade_price_;
   TextField &lbl_name_ = child("lbl_name"), &lbl_level_ = child("lbl_level"), &lbl_desc_ = child("lbl_desc"),
             &lbl_error_ = child("lbl_error"), &lbl_upgrade_coins_ = child("lbl_upgrade_coins");
 };

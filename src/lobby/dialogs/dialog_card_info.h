@@ -12,12 +12,13 @@ class Dialog_CardInfo : public Symbol {
  public:
   explicit Dialog_CardInfo(Gui& gui);
   struct Shown {
-    std::optional<core::Text> title = {};
+    std::optional<core::Text> title = {};  // not set: "CARD"
     const InventoryCardSKU& sku;
-    const InventoryCard* item = nullptr;  // null if the player doesn't own it
-    std::uint32_t raise_limit_price = 0;  // runes
+    const InventoryCard* item = nullptr;  // the player's own card or a prize; null if only its kind is shown
+    std::uint32_t raise_limit_price = 0;  // runes; 0 if the player doesn't own such a card
     bool disable_dissipation = false, disable_upgrade = false;
     bool enable_obtain_info = false;  // shows the button that explains how to get such a card
+    bool upgraded_card_mode = false;  // shows what has become of the card, and nothing to do with it
   };
   void fillup(ItemIcons& icons, GameSession& session, const Shown& shown);
 
@@ -29,20 +30,16 @@ class Dialog_CardInfo : public Symbol {
          &btn_info = child("wg_dissipation.btn_info");
   DisplayObject& wg_card = child("wg_card_place");  // lessons point at it
 
- protected:
-  bool upgraded_card_mode = false;  // true if the dialog only shows how an upgrade has changed the card
-
  private:
-  void hideOptionalParts();
-  void fitDescription();
+  // Each of these also hides its parts if the card doesn't need them.
+  void showKind(const Shown& shown);
+  void showLevel(const Shown& shown);
+  void showLimit(const Shown& shown);
+  void showSkill(const Shown& shown);
+  void showUpgrade(GameSession& session, const Shown& shown);
+  void showIcon(ItemIcons& icons, const Shown& shown);
+  void fitDescription(const Shown& shown);
   void placeCloseButton();
-  void fillupSpecial(const InventorySpecialCard* item, const Shown& shown);
-  void fillupElemental(GameSession& session, const InventoryElementalAffectedCardSKU& sku,
-                       const Shown& shown);
-  void fillupSkill(const InventoryUnitCardSKU& sku, const InventoryUnitCard* item);
-  void fillupUpgrade(GameSession& session, const InventoryCard& item);
-  void fillupLimit(const Shown& shown);
-  bool canBeRaisedAtAltar(const GameSession& session, const InventoryUnitCard& item) const;
 
   TextField &lbl_title_ = child("wg_title_bar.lbl_title"), &lbl_cardname_ = child("lbl_cardname"),
             &lbl_carddescription_ = child("lbl_carddescription"), &lbl_carddetail_ = child("lbl_carddetail"),
@@ -68,7 +65,7 @@ class Dialog_CardInfo : public Symbol {
 class Dialog_UpgradedUnitCardInfo : public Dialog_CardInfo {
  public:
   explicit Dialog_UpgradedUnitCardInfo(Gui& gui);
-  // Shows the card, with arrows beside the values that have changed.
+  // To be called instead of `fillup`. Also shows arrows beside the values that have changed.
   void fillup2(ItemIcons& icons, GameSession& session, const InventoryCardSKU& sku, const InventoryCard& item,
                bool downgraded);
 };

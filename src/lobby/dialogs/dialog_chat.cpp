@@ -60,15 +60,25 @@ void Dialog_Chat::setActiveTab(Tab tab) {
   channel.scroll_ctrl.addScrollControl(*channel.wg_list, *lists_);
   showLatest();
   showReply();
-  const bool had_new_messages = channel.wg_exclamation->alpha == 1;
-  if (had_new_messages) fadeOutMark(*channel.wg_exclamation);
+  markAsRead(channel);
   orderTabs();
 }
 
-void Dialog_Chat::fadeOutMark(DisplayObject& exclamation) {
+// Shows the tab's exclamation mark until the player opens the tab.
+void Dialog_Chat::markAsNew(Channel& channel) {
+  channel.has_new_messages = true;
+  channel.wg_exclamation->alpha = 1;
+}
+
+// Fades out the exclamation mark, if the tab has one.
+void Dialog_Chat::markAsRead(Channel& channel) {
+  if (!channel.has_new_messages) return;
+  channel.has_new_messages = false;
   constexpr double seconds = 0.5;
-  const auto fade_out = [mark = exclamation.shared_from_this()](double progress) {
-    mark->alpha = 1 - progress;
+  const auto fade_out = [existing_dialog = weak_from_this(), &channel](double progress) {
+    if (existing_dialog.expired()) return;
+    if (channel.has_new_messages) return;  // newer ones have arrived meanwhile, so the mark stays
+    channel.wg_exclamation->alpha = 1 - progress;
   };
   gui.loop.task.process(fade_out, seconds);
 }
@@ -151,24 +161,26 @@ void Dialog_Chat::onNewMessage(Tab tab, const ChatMessage& message) {
   if (tab == active_tab_) {
     showLatest(/*animated=*/true);
   } else {
-    channel.wg_exclamation->alpha = 1;
+    markAsNew(channel);
   }
 }
 
 void Dialog_Chat::clear() {
   for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS, CHAT_BANLIST}) {
     fillupHistory(tab, {});
-    channels_[tab]->replying_to.reset();
-    channels_[tab]->wg_exclamation->alpha = 0;
+    Channel& channel = *channels_[tab];
+    channel.replying_to.reset();
+    channel.has_new_messages = false;
+    channel.wg_exclamation->alpha = 0;
   }
   lbl_text.setText("");
   showReply();  // hides the line, since there is nobody to reply to
 }
 
-// Adds a message at the end of the channel.
+// Adds a message at the end of the channel. Only the newest messages are kept.
 void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
-  const bool can_share_header = !channel.blocks.empty() && channel.blocks.back()->canTake(message);
-  if (can_share_header) return channel.blocks.back()->add(message);
+  const bool shares_last_block = !channel.blocks.empty() && channel.blocks.back()->tryToAdd(message);
+  if (shares_last_block) return;
   const bool is_about_unknown_card = message.isAboutCard() && !items_->find(message.card_id);
   if (is_about_unknown_card) return;
 
@@ -176,29 +188,33 @@ void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
   const bool is_banned_player = message.type == ChatMessage::TYPE_BANLIST;
   constexpr std::size_t most_older_blocks = 15;  // above the new one
   while (!is_banned_player && channel.blocks.size() > most_older_blocks) dropOldest(channel);
+  addBlock(channel, message);
+}
 
+// Shows the message below the others.
+void Dialog_Chat::addBlock(Channel& channel, const ChatMessage& message) {
   const bool is_own = message.qvuid == own_qvuid_;
-  const auto block = std::make_shared<ChatBlock>(gui, message, *items_, is_own);
+  const auto block =
+      std::make_shared<ChatBlock>(gui, message, *items_, is_own, handlersFor(channel, message));
   if (!channel.blocks.empty()) block->y = channel.blocks.back()->bottom() + gap_between_blocks;
-  handleTaps(channel, *block);
   channel.blocks.push_back(block);
   channel.wg_list->addChild(block);
 }
 
-// Sets what the buttons beside a message do.
-void Dialog_Chat::handleTaps(Channel& channel, ChatBlock& block) {
-  const ChatMessage& message = block.message();
-  if (block.btn_watch) block.onTap(*block.btn_watch, [this, message] { handlers_.on_action_fn(message); });
-  block.onTap(block.btn_mute, [this, message] { handlers_.on_ban_player_click_fn(message); });
-  block.onTap(block.btn_info, [this, qvuid = message.qvuid] { handlers_.on_user_click_fn(qvuid); });
+// Returns what the buttons beside a message do.
+ChatBlock::Handlers Dialog_Chat::handlersFor(Channel& channel, const ChatMessage& message) {
+  ChatBlock::Handlers handlers;
+  handlers.btn_watch = [this, message] { handlers_.on_action_fn(message); };
+  handlers.btn_mute = [this, message] { handlers_.on_ban_player_click_fn(message); };
+  handlers.btn_info = [this, qvuid = message.qvuid] { handlers_.on_user_click_fn(qvuid); };
 
   const bool is_banned_player = message.type == ChatMessage::TYPE_BANLIST;
   if (is_banned_player) {
-    const auto unban = [this, qvuid = message.qvuid] { handlers_.on_unban_player_click_fn(qvuid); };
-    block.onTap(block.btn_reply, unban);
+    handlers.btn_reply = [this, qvuid = message.qvuid] { handlers_.on_unban_player_click_fn(qvuid); };
   } else {
-    block.onTap(block.btn_reply, [this, &channel, name = message.name] { toggleReply(channel, name); });
+    handlers.btn_reply = [this, &channel, name = message.name] { toggleReply(channel, name); };
   }
+  return handlers;
 }
 
 // Called when the player taps the button for replying. The next message replies to this player; a second tap

@@ -64,13 +64,16 @@ class Dialog_Chat : public Symbol {
     std::shared_ptr<runtime::Container> wg_list = std::make_shared<runtime::Container>();
     std::deque<std::shared_ptr<ChatBlock>> blocks;  // from top to bottom, in `wg_list`
     std::optional<std::string> replying_to;
-    DisplayObject* wg_exclamation = nullptr;  // shown if there are new messages
+    bool has_new_messages = false;            // since the player has last opened the tab
+    DisplayObject* wg_exclamation = nullptr;  // marks the tab while it has new messages
   };
+  void markAsNew(Channel& channel);
+  void markAsRead(Channel& channel);
   void insert(Channel& channel, const ChatMessage& message);
-  void handleTaps(Channel& channel, ChatBlock& block);
+  void addBlock(Channel& channel, const ChatMessage& message);
+  ChatBlock::Handlers handlersFor(Channel& channel, const ChatMessage& message);
   void toggleReply(Channel& channel, const std::string& name);
   void dropOldest(Channel& channel);
-  void fadeOutMark(DisplayObject& exclamation);
   void orderTabs();
   void showLatest(bool animated = false);
   void showReply();

@@ -14,13 +14,18 @@ class Dialog_DuelResults : public Symbol {
   // `vip` contains the bonuses of VIP accounts. Other players see what they would have gained with them.
   void fillup(const DuelResults& results, const VipParams& vip);
 
-  bool share_allowed() const { return false; }  // the dialog has no button for sharing results yet
+  // Whether the player may post a victory in a social network when the dialog closes. The dialog has no
+  // switch for that, so nothing is posted.
+  static constexpr bool share_allowed() { return false; }
 
   Button &btn_close = child("btn_close"), &btn_purchase_vip = child("btn_purchase_vip"),
          &btn_mmr_info = child("btn_mmr_info");
 
  private:
+  void showResult(const DuelResults& results);
+  void showGains(const DuelResults& results);
   void showRewardNote(const DuelResults& results);
+  void showVipOffer(const DuelResults& results, const VipParams& vip);
   void showGainsWithVip(const DuelResults& results, const VipParams& vip);
 
   const double close_x_ = btn_close.x;

@@ -16,27 +16,29 @@
 namespace lobby {
 
 void Dialog_PlayerLookup::fillup(User& player, const Clan* clan, const GameSession& session) {
-  const UserPersonalData& personal = player.personalData();
-  const bool is_developer = session.login->superuser_level.has_value();
-  wg_admin_.visible = is_developer && !gui.mobile;
-  lbl_admin_id_.setText(player.qvuid());
-  // Players without a page have a short placeholder such as "?" instead of an address.
-  constexpr std::size_t longest_placeholder = 5;
-  const bool has_page = personal.profile_url.size() > longest_placeholder;
-  btn_admin_goto.setEnabled(has_page);
-
-  fillupStatsPage(user_stats_pages_, player, session);
-  const std::uint32_t rank = player.militaryRank();
-  const std::string rank_name = runtime::capitalized(gui.language.tr(MilitaryRankType::names.at(rank)));
-  lbl_player_name_.setText(rank_name + " " + personal.name);  // such as "Knight Ben"
-  fillupRankIcon(wg_rank_icon_, rank);
-  wg_vip_.filters.clear();
-  if (!player.vipAccountActive()) wg_vip_.filters.push_back(gui.looks.filter_desat100);
+  showName(player);
   showAvatar(player);
+  fillupStatsPage(user_stats_pages_, player, session);
 
   wg_clan_.visible = clan != nullptr;
   if (clan) fillupClanBrief(wg_clan_, *clan);
   btn_clan_kick.visible = canKick(player, clan, session);
+
+  const bool is_developer = session.login->superuser_level.has_value();
+  wg_admin_.visible = is_developer && !gui.mobile;
+  lbl_admin_id_.setText(player.qvuid());
+  const bool has_page = player.personalData().profile_url != UserPersonalData::EMPTY;
+  btn_admin_goto.setEnabled(has_page);
+}
+
+// Shows the player's rank and name, and whether the player has a VIP account.
+void Dialog_PlayerLookup::showName(const User& player) {
+  const std::uint32_t rank = player.militaryRank();
+  const std::string rank_name = runtime::capitalized(gui.language.tr(MilitaryRankType::names.at(rank)));
+  lbl_player_name_.setText(rank_name + " " + player.personalData().name);  // such as "Knight Ben"
+  fillupRankIcon(wg_rank_icon_, rank);
+  wg_vip_.filters.clear();
+  if (!player.vipAccountActive()) wg_vip_.filters.push_back(gui.looks.filter_desat100);
 }
 
 // Shows the player's picture, with the icon of the login platform in its lower right corner.

@@ -22,6 +22,7 @@ class Dialog_PlayerLookup : public Symbol {
   Button& btn_admin_goto = child("wg_admin.btn_admin_goto");  // opens the player's page in the social network
 
  private:
+  void showName(const User& player);
   void showAvatar(const User& player);
   static bool canKick(const User& player, const Clan* clan, const GameSession& session);
 

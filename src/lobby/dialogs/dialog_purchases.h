@@ -34,23 +34,29 @@ class Dialog_PurchasedEmeralds : public Symbol {
   Button& btn_close = child("btn_close");
 };
 
-class Dialog_PurchasedVIP : public Symbol {
+// The common layout of purchases that change the player's own status
+class Dialog_PurchasedStatus : public Symbol {
+ public:
+  Button& btn_close = child("btn_close");
+
+ protected:
+  Dialog_PurchasedStatus(Gui& gui, const core::Text& title);
+  void show(ItemIcons& icons, const InventorySKU& sku, std::string_view note);
+};
+
+class Dialog_PurchasedVIP : public Dialog_PurchasedStatus {
  public:
   explicit Dialog_PurchasedVIP(Gui& gui);
   // `first_time`: the player had no VIP account before.
   void fillup(ItemIcons& icons, const InventoryVIPSKU& vip_sku, bool first_time);
-
-  Button& btn_close = child("btn_close");
 };
 
-class Dialog_PurchasedRank : public Symbol {
+class Dialog_PurchasedRank : public Dialog_PurchasedStatus {
  public:
   explicit Dialog_PurchasedRank(Gui& gui);
   // `rank` is a MilitaryRankType.
   void fillup(ItemIcons& icons, const InventoryMilitaryRankSKU& sku, std::uint32_t rank,
               std::string_view player_name);
-
-  Button& btn_close = child("btn_close");
 };
 
 }  // namespace lobby

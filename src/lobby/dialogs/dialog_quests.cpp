@@ -12,31 +12,27 @@
 
 namespace lobby {
 
-// Shows the amount with its icon, in the colour of the resource. `type` is a ResourceType.
-static void showQuestReward(Symbol& dialog, std::uint32_t reward, std::string_view type) {
-  showResource(dialog, type);
+// Shows the amount with its icon, in the colour of the resource.
+static void showResourceReward(Symbol& dialog, const QuestGain& gain) {
+  showResource(dialog, gain.reward_type);
   runtime::Rgb color = 0xFF7979;  // light red, for other resources
-  if (type == ResourceType::EMERALDS) color = 0x9BFF59;
-  if (type == ResourceType::COINS) color = 0xFF9900;
+  if (gain.reward_type == ResourceType::EMERALDS) color = 0x9BFF59;
+  if (gain.reward_type == ResourceType::COINS) color = 0xFF9900;
   TextField& lbl_reward = dialog.child("lbl_reward");
-  lbl_reward.setText("+" + core::FormatPrice(reward));
+  lbl_reward.setText("+" + core::FormatPrice(gain.reward));
   lbl_reward.setColor(color);
 }
 
-void Dialog_QuestTracker::fillup(std::string_view text, std::uint32_t reward, std::string_view reward_type,
-                                 std::uint32_t rating_reward, std::string_view type) {
+void Dialog_QuestTracker::fillup(const QuestType& quest, std::string_view text, const QuestGain& gain) {
   lbl_note_.setText(text);
-  showQuestReward(*this, reward, reward_type);
-  const bool brings_rating = rating_reward > 0;  // in addition to the reward above
-  if (brings_rating) {
-    lbl_rating_reward_.setText("+" + std::to_string(rating_reward));
-  } else {
-    lbl_rating_reward_.setText("00");
-  }
+  showResourceReward(*this, gain);
+  std::string rating = "00";  // in the top league, where quests bring no rating
+  if (gain.rating_reward > 0) rating = "+" + std::to_string(gain.rating_reward);
+  lbl_rating_reward_.setText(rating);
 
   // Some quests share a background, so all are hidden first.
-  for (const QuestType& quest : QuestType::all_known) displayObject(quest.back).visible = false;
-  displayObject(QuestType::find(type)->back).visible = true;
+  for (const QuestType& other : QuestType::all_known) displayObject(other.back).visible = false;
+  displayObject(quest.back).visible = true;
 }
 
 void Dialog_QuestTracker::update(double seconds_left) {
@@ -47,13 +43,12 @@ void Dialog_QuestTracker::update(double seconds_left) {
   lbl_timer_.setText(core::FormatClockTimeInterval(/*ms=*/shown_seconds * 1000));
 }
 
-void Dialog_QuestRewards::fillup(std::string_view title, std::string_view text, std::uint32_t reward,
-                                 std::string_view reward_type, std::uint32_t rating_reward,
+void Dialog_QuestRewards::fillup(std::string_view title, std::string_view text, const QuestGain& gain,
                                  const std::optional<std::string>& new_league_name) {
   lbl_title_.setText(title);
   lbl_note_.setText(text);
-  showQuestReward(*this, reward, reward_type);
-  lbl_rating_reward_.setText("+" + std::to_string(rating_reward));
+  showResourceReward(*this, gain);
+  lbl_rating_reward_.setText("+" + std::to_string(gain.rating_reward));
   lbl_new_league_.visible = new_league_name.has_value();
   if (new_league_name) {
     lbl_new_league_.setText(

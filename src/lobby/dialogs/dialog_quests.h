@@ -1,18 +1,27 @@
 // A daily quest, and its reward.
 #pragma once
 
+#include <cstdint>
 #include <optional>
+#include <string>
 
 #include "lobby/dialogs/view.h"
 
 namespace lobby {
 
+struct QuestType;
+
+struct QuestGain {
+  std::string reward_type;  // a ResourceType
+  std::uint32_t reward = 0;
+  std::uint32_t rating_reward = 0;  // in addition to the resource
+};
+
 class Dialog_QuestTracker : public Symbol {
  public:
   explicit Dialog_QuestTracker(Gui& gui) : Symbol(gui, "asset_dlg_quest_tracker") {}
-  // `reward_type` is a ResourceType. `type` is the quest's own type, which determines the background.
-  void fillup(std::string_view text, std::uint32_t reward, std::string_view reward_type,
-              std::uint32_t rating_reward, std::string_view type);
+  // Shows the text above the background of this kind of quest.
+  void fillup(const QuestType& quest, std::string_view text, const QuestGain& gain);
   void update(double seconds_left);  // once a frame, with the time until the next day
 
   Button& btn_close = child("btn_close");
@@ -26,9 +35,8 @@ class Dialog_QuestTracker : public Symbol {
 class Dialog_QuestRewards : public Symbol {
  public:
   explicit Dialog_QuestRewards(Gui& gui) : Symbol(gui, "asset_dlg_quest_rewards") {}
-  // `reward_type` is a ResourceType. `new_league_name` is only set if the player has reached another league.
-  void fillup(std::string_view title, std::string_view text, std::uint32_t reward,
-              std::string_view reward_type, std::uint32_t rating_reward,
+  // `new_league_name` is only set if the player has reached another league.
+  void fillup(std::string_view title, std::string_view text, const QuestGain& gain,
               const std::optional<std::string>& new_league_name);
 
   Button& btn_close = child("btn_close");

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "lobby/dialogs/view.h"
 
@@ -27,18 +28,18 @@ class Dialog_CollectedResources : public Symbol {
 class Dialog_NewTrophy : public Symbol {
  public:
   explicit Dialog_NewTrophy(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_got_trophy") {}
-  // `chest_size` is a TrophyChestType, `total_time` is in seconds. `error_code` is the reason why the chest
-  // couldn't be stored in the warehouse; not set if it was stored. `warehouse` is the warehouse's name.
-  void fillup(std::string_view chest_size, double total_time, const std::optional<std::string>& error_code,
-              bool worldmap_chest, std::string_view warehouse);
+  struct Chest {
+    std::string chest_size;                 // a TrophyChestType
+    double total_time;                      // seconds until it can be opened
+    std::optional<std::string> error_code;  // why it couldn't be stored; not set if it is in the warehouse
+    bool worldmap_chest;                    // the player has found it on the world map; otherwise it was won
+    std::string warehouse;                  // the name of this building
+  };
+  void fillup(const Chest& chest);
 
   Button& btn_close = child("btn_close");
 
  private:
-  void showTime(double total_time, bool worldmap_chest, std::string_view size_word);
-  void showError(const std::string& error_code, bool worldmap_chest, std::string_view size_word,
-                 std::string_view warehouse);
-
   TextField& lbl_title_ = child("wg_title_bar.lbl_title");
   TextField& lbl_note_ = child("lbl_note");
   TextField& lbl_timer_ = child("lbl_timer");

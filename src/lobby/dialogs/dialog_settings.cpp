@@ -15,17 +15,17 @@ Dialog_Settings::Dialog_Settings(Gui& gui) : Symbol(gui, "asset_dlg_settings") {
   btn_turn_fullscreen_off.visible = false;
 }
 
-void Dialog_Settings::fillup(const Account& account, bool sound_on, bool music_on) {
-  lbl_id_value_.setText(account.qvuid);
+void Dialog_Settings::fillup(const State& state) {
+  lbl_id_value_.setText(state.qvuid);
   const runtime::Rectangle frame = wg_avatar_frame_.getBounds(this);
-  const auto avatar = createSquareAvatarWidget(gui, account.avatar_url, /*width=*/100, /*height=*/100);
+  const auto avatar = createSquareAvatarWidget(gui, state.avatar_url, /*width=*/100, /*height=*/100);
   replaceChildUnder(avatar, "avatar", wg_avatar_frame_, frame.x, frame.y);
-  btn_goto_community.visible = account.has_community;
-  btn_support.setEnabled(account.can_ask_support);
-  btn_switch_account.setEnabled(account.can_switch);
-  lbl_version_.setText(account.version);
-  showSound(sound_on);
-  showMusic(music_on);
+  btn_goto_community.visible = state.has_community;
+  btn_support.setEnabled(state.can_ask_support);
+  btn_switch_account.setEnabled(state.can_switch);
+  lbl_version_.setText(state.version);
+  showSound(state.sound_on);
+  showMusic(state.music_on);
   update();
 }
 
@@ -47,12 +47,12 @@ void Dialog_Settings::update() {
   btn_turn_fullscreen_off.visible = is_full_screen;
 }
 
-void Dialog_SwitchAccount::fillup(const std::vector<Account>& shown_accounts) {
-  for (std::size_t i = 0; i < accounts.size(); ++i) {
-    Button& button = *accounts[i];
-    const bool is_used = i < shown_accounts.size();
+void Dialog_SwitchAccount::fillup(const std::vector<Account>& accounts) {
+  for (std::size_t i = 0; i < btn_accounts.size(); ++i) {
+    Button& button = *btn_accounts[i];
+    const bool is_used = i < accounts.size();
     button.visible = is_used;
-    if (is_used) fillupButton(button, shown_accounts[i]);
+    if (is_used) fillupButton(button, accounts[i]);
   }
 }
 
@@ -70,10 +70,10 @@ void Dialog_SwitchAccount::fillupButton(Button& button, const Account& account) 
 }
 
 void Dialog_SwitchAccount::setActiveAccount(std::size_t index) {
-  for (std::size_t i = 0; i < accounts.size(); ++i) {
+  for (std::size_t i = 0; i < btn_accounts.size(); ++i) {
     const bool is_active = i == index;
-    accounts[i]->touchable = !is_active;
-    accounts[i]->displayObject("wg_outline").visible = is_active;
+    btn_accounts[i]->touchable = !is_active;
+    btn_accounts[i]->displayObject("wg_outline").visible = is_active;
   }
 }
 

@@ -9,12 +9,15 @@ namespace lobby {
 class Dialog_Settings : public Symbol {
  public:
   explicit Dialog_Settings(Gui& gui);
-  struct Account {
-    std::string qvuid, avatar_url;
-    bool has_community = false, can_switch = false, can_ask_support = true;
+  struct State {
+    std::string qvuid, avatar_url;  // of the player
+    bool has_community = false;     // the account's social network has a page about the game
+    bool can_switch = false;        // there is another account
+    bool can_ask_support = true;
     std::string version;
+    bool sound_on = true, music_on = true;
   };
-  void fillup(const Account& account, bool sound_on, bool music_on);
+  void fillup(const State& state);
   void showSound(bool on);
   void showMusic(bool on);
   void update();  // once a frame
@@ -59,7 +62,7 @@ class Dialog_SwitchAccount : public Symbol {
   void setActiveAccount(std::size_t index);  // outlines the account's button and disables it
 
   Button& btn_close = child("btn_close");
-  std::array<Button*, 4> accounts = children("btn_account");
+  std::array<Button*, 4> btn_accounts = children("btn_account");  // in the order of the accounts
 
  private:
   void fillupButton(Button& button, const Account& account);

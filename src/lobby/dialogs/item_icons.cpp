@@ -1,5 +1,8 @@
 #include "lobby/dialogs/item_icons.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "gui/card_icon.h"
 #include "gui/placement.h"
 #include "gui/symbol.h"
@@ -18,9 +21,10 @@ ItemIcons::Icon ItemIcons::getIcon(const InventorySKU& kind, double width, doubl
   }
 
   const Icon icon = createIcon(kind, width, height, real_item);
-  // Only the last icon of each kind can be reused, and only if it doesn't depend on an item that may change.
-  purgeIcon(kind);
-  if (!real_item) cached_[kind.id] = {icon, static_cast<int>(width), static_cast<int>(height)};
+  purgeIcon(kind);  // only the last icon of each kind can be reused
+  const bool has_whole_size = width == std::floor(width) && height == std::floor(height);
+  const bool can_be_reused = !real_item && has_whole_size;  // the player's own item may change
+  if (can_be_reused) cached_[kind.id] = {icon, width, height};
   return icon;
 }
 
@@ -29,8 +33,7 @@ ItemIcons::Icon ItemIcons::cachedIcon(const std::string& id, double width, doubl
   const auto found = cached_.find(id);
   if (found == cached_.end()) return nullptr;
   const Cached& cached = found->second;
-  // Sizes with a fraction never match, so their icons are always created again.
-  const bool has_same_size = cached.whole_width == width && cached.whole_height == height;
+  const bool has_same_size = cached.width == width && cached.height == height;
   return has_same_size ? cached.icon : nullptr;
 }
 
@@ -46,10 +49,12 @@ static ItemIcons::Icon proportionalIcon(const ItemIcons::Icon& icon, double heig
   return icon;
 }
 
+// The kinds of items are also used by the game server, so they don't know their icons themselves.
 ItemIcons::Icon ItemIcons::createIcon(const InventorySKU& kind, double width, double height,
                                       const InventoryItem* real_item) {
   if (const auto* card = dynamic_cast<const InventoryCardSKU*>(&kind)) {
-    return stretchedIcon(createCardIcon(*card, real_item), width, height);
+    const auto* owned = dynamic_cast<const InventoryCard*>(real_item);
+    return stretchedIcon(createCardIcon(*card, owned), width, height);
   }
   if (const auto* rank = dynamic_cast<const InventoryMilitaryRankSKU*>(&kind)) {
     return proportionalIcon(createRankIcon(*rank), height);
@@ -133,37 +138,36 @@ static std::shared_ptr<CardIcon> createElementalIcon(gui::Gui& gui, bridge::Card
 
 // `owned` is null to show the unit without upgrades.
 ItemIcons::Icon ItemIcons::createUnitIcon(const InventoryUnitCardSKU& kind, const InventoryUnitCard* owned) {
+  const std::array<std::uint32_t, 4> corners = owned ? owned->corners() : kind.default_corners;
   bridge::Corners values{};  // top, right, bottom, left
-  for (std::size_t i = 0; i < values.size(); ++i) {
-    const std::uint32_t added_by_level = owned ? owned->corners_grind[i] : 0;
-    values[i] = static_cast<int>(kind.default_corners[i] + added_by_level);
-  }
+  std::ranges::copy(corners, values.begin());
   const auto icon = createElementalIcon(gui_, bridge::UNITS, kind, values);
   if (owned && owned->fused_skill_level > 0) icon->showSkilled();
   return icon;
 }
 
-ItemIcons::Icon ItemIcons::createCardIcon(const InventoryCardSKU& kind, const InventoryItem* real_item) {
-  const bool is_special = dynamic_cast<const InventorySpecialCardSKU*>(&kind);
-  if (is_special) {
-    const auto* owned = dynamic_cast<const InventorySpecialCard*>(real_item);
-    return createSpecialCardIcon(kind.id, owned);
-  }
-  if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&kind)) {
-    const auto* owned = dynamic_cast<const InventoryUnitCard*>(real_item);
-    return createUnitIcon(*unit, owned);
-  }
-
+// `owned` is null to show the card without upgrades.
+ItemIcons::Icon ItemIcons::createCardIcon(const InventoryCardSKU& kind, const InventoryCard* owned) {
   // Spells and weapons only have one value, to which each level adds 1.
-  const auto* owned = dynamic_cast<const InventoryCard*>(real_item);
-  const std::uint32_t level = owned ? owned->level : 0;
-  if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind)) {
-    const int power = static_cast<int>(spell->spell_power + level);
-    return createElementalIcon(gui_, bridge::SPELLS, *spell, /*values=*/{power});
+  const std::uint32_t added_by_level = owned ? owned->level : 0;
+  switch (kind.category()) {
+    case CardCategoryType::UNIT: {
+      const auto& unit = dynamic_cast<const InventoryUnitCardSKU&>(kind);
+      return createUnitIcon(unit, dynamic_cast<const InventoryUnitCard*>(owned));
+    }
+    case CardCategoryType::SPELL: {
+      const auto& spell = dynamic_cast<const InventorySpellCardSKU&>(kind);
+      const int power = static_cast<int>(spell.spell_power + added_by_level);
+      return createElementalIcon(gui_, bridge::SPELLS, spell, /*values=*/{power});
+    }
+    case CardCategoryType::WEAPON: {
+      const auto& weapon = dynamic_cast<const InventoryWeaponCardSKU&>(kind);
+      const int power = static_cast<int>(weapon.power + added_by_level);
+      return createElementalIcon(gui_, bridge::WEAPONS, weapon, /*values=*/{power});
+    }
+    default:
+      return createSpecialCardIcon(kind.id, dynamic_cast<const InventorySpecialCard*>(owned));
   }
-  const auto& weapon = dynamic_cast<const InventoryWeaponCardSKU&>(kind);
-  const int power = static_cast<int>(weapon.power + level);
-  return createElementalIcon(gui_, bridge::WEAPONS, weapon, /*values=*/{power});
 }
 
 }  // namespace lobby

@@ -13,7 +13,6 @@
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/dialogs/dialog_events.h"
-#include "lobby/dialogs/dialog_friends.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_lootbox_result.h"
 #include "lobby/dialogs/dialog_mail.h"
@@ -28,15 +27,19 @@
 #include "lobby/dialogs/dialog_raid_results.h"
 #include "lobby/dialogs/dialog_rate.h"
 #include "lobby/dialogs/dialog_recipe.h"
+#include "lobby/dialogs/dialog_referral_program.h"
 #include "lobby/dialogs/dialog_rewads.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_riddle.h"
 #include "lobby/dialogs/dialog_settings.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
 #include "lobby/dialogs/dialog_starterpack.h"
+#include "lobby/dialogs/dialog_user_selector.h"
 
 namespace lobby {
 
+// The game finds each dialog by its class. The names are only for tools and tests that show every dialog.
+// These also have names for samples of a dialog, such as "dlg_cardinfo.locked_skill", so the names must stay.
 ModalDialogs::ModalDialogs(gui::Gui& gui) : Registry(gui) {
   // Used everywhere
   add<Dialog_NoticeMsgBox>("dlg_msgbox_notice");
@@ -69,7 +72,7 @@ ModalDialogs::ModalDialogs(gui::Gui& gui) : Registry(gui) {
   add<Dialog_PurchasedEmeralds>("dlg_purchased_emeralds");
   add<Dialog_StarterPack>("dlg_starterpack");
   add<Dialog_LootboxResult>("dlg_lootbox_result");
-  add<Dialog_Rewads>("dlg_rewads");
+  add<Dialog_Rewads>("dlg_rewads");  // rewarded ads: videos for which the player gets something
 
   // Clans
   add<Dialog_ClanInfo>("dlg_msgbox_claninfo");

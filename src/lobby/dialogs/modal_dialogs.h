@@ -1,4 +1,6 @@
-// All dialogs of the lobby. The source file lists them, so that adding one doesn't recompile the others.
+// All dialogs of the lobby, by class:
+//   dialogs.get<Dialog_Settings>().update();
+// The source file lists them, so that adding one doesn't recompile the code that uses others.
 #pragma once
 
 #include "gui/registry.h"

@@ -20,32 +20,28 @@ void DailyQuests::showQuestTracker(const std::string& type) {
   if (found == trackers.end()) return;
   const QuestTracker& tracker = found->second;
   if (tracker.consumed()) return;  // the reward has been collected already
-  if (tracker.complete()) return collectReward(type);
+  if (tracker.complete()) {
+    collectReward(type);
+  } else {
+    showTask(type);
+  }
+}
 
+// The task
+
+// Shows what the quest requires, its reward, and the time that is left.
+void DailyQuests::showTask(const std::string& type) {
   Dialog_QuestTracker& dialog = client_.dialogs.get<Dialog_QuestTracker>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
-  // Called in each frame. `next_request_at` keeps its value between the calls.
-  const auto update_timer = [this, &dialog, next_request_at = 0.]() mutable {
-    const double now = client_.loop.clock.now();
-    const LoginData& login = *client_.session->login;
-    // The day has ended, but the server may begin the next one later. Asks for it every 2 seconds.
-    const bool is_request_due = login.waitsForNextDay() && now >= next_request_at;
-    if (is_request_due) {
-      constexpr double max_delay = 1;  // seconds; spreads the requests of all players
-      client_.requests.renewSessionWhenFree(max_delay);
-      next_request_at = now + 2;
-    }
-    const double seconds_left = login.next_day_time - now;
-    dialog.update(seconds_left);
-  };
-  const auto fill = [this, type] { fillQuestTracker(type); };
+  next_request_at_ = 0;  // at once
   client_.track.CustomEvent(platform::Metric::VISIT_QUEST_TRACKER);
-  client_.frame.showModalDialog(dialog, {.fill = fill, .onTick = update_timer});
+  client_.frame.showModalDialog(
+      dialog, {.fill = [this, type] { fillTask(type); }, .onTick = [this] { updateTimer(); }});
 }
 
 // Called when the dialog opens, and when the server has sent newer data of the player. Closes the dialog if
 // the quest has been completed or has ended in the meantime.
-void DailyQuests::fillQuestTracker(const std::string& type) {
+void DailyQuests::fillTask(const std::string& type) {
   Dialog_QuestTracker& dialog = client_.dialogs.get<Dialog_QuestTracker>();
   const GameSession& session = *client_.session;
   const auto& trackers = session.login->daily_quests_tracker;
@@ -55,13 +51,34 @@ void DailyQuests::fillQuestTracker(const std::string& type) {
 
   const QuestTracker& tracker = found->second;
   const std::string task = QuestType::Description(type, tracker.threshold, client_.language);
-  const std::string resource = tracker.rewardResourceType();
-  const std::uint32_t reward = session.user.withBonuses(resource, tracker.rewardAmount());
-  std::uint32_t rating_reward = tracker.rating_reward;
+  QuestGain gain;
+  gain.reward_type = tracker.rewardResourceType();
+  gain.reward = session.user.withBonuses(gain.reward_type, tracker.rewardAmount());
+  // Quests don't increase the rating in the top league.
   const bool is_in_top_league = session.user.league() == LeagueType::TOP_LEAGUE;
-  if (is_in_top_league) rating_reward = 0;  // quests don't increase the rating there
-  dialog.fillup(task, reward, resource, rating_reward, type);
+  if (!is_in_top_league) gain.rating_reward = tracker.rating_reward;
+  dialog.fillup(*QuestType::find(type), task, gain);
 }
+
+// Called in each frame while the task is shown.
+void DailyQuests::updateTimer() {
+  const double now = client_.loop.clock.now();
+  const LoginData& login = *client_.session->login;
+  // The day has ended, but the server may begin the next one later.
+  const bool is_request_due = login.waitsForNextDay() && now >= next_request_at_;
+  if (is_request_due) requestNextDay();
+  const double seconds_left = login.next_day_time - now;
+  client_.dialogs.get<Dialog_QuestTracker>().update(seconds_left);
+}
+
+void DailyQuests::requestNextDay() {
+  constexpr double max_delay = 1;  // seconds; spreads the requests of all players
+  client_.requests.renewSessionWhenFree(max_delay);
+  constexpr double interval = 2;  // seconds
+  next_request_at_ = client_.loop.clock.now() + interval;
+}
+
+// The reward
 
 void DailyQuests::collectReward(const std::string& type) {
   const auto on_answer = [this, type](const runtime::RecordPtr& answer) {

@@ -130,8 +130,7 @@ void Buildings::showBuilding(const std::string& type, const std::function<void()
     client_.frame.closeModalDialog(dialog, on_enter, Frame::instantly);
   });
   client_.frame.onClick(dialog.btn_upgrade, [this, &dialog, type] {
-    ASSERT(dialog.upgrade, "there is no upgrade");
-    const std::uint32_t price = dialog.upgrade->price;  // the one that the player has seen
+    const std::uint32_t price = dialog.upgradePrice().value();  // the one that the player has seen
     const auto buy = [this, type, price] { upgrade(type, price); };
     client_.frame.closeModalDialog(dialog, buy, Frame::instantly);
   });

@@ -22,10 +22,10 @@ void AccountSwitch::showAccounts() {
     const std::uint32_t login_platform = account.login_api->loginPlatform();
     accounts.push_back({account.title, login_platform});
   }
-  const std::size_t used_buttons = std::min(accounts.size(), dialog.accounts.size());
+  const std::size_t used_buttons = std::min(accounts.size(), dialog.btn_accounts.size());
   for (std::size_t i = 0; i < used_buttons; ++i) {
     const auto switch_account = [this, i] { closeScreensAndLogin(client_.launcher.accounts().at(i)); };
-    frame.onClick(*dialog.accounts[i], switch_account);
+    frame.onClick(*dialog.btn_accounts[i], switch_account);
   }
   dialog.fillup(accounts);
   dialog.setActiveAccount(client_.launcher.currentAccountIndex());

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "lobby/client.h"
-#include "lobby/dialogs/dialog_friends.h"
+#include "lobby/dialogs/dialog_user_selector.h"
 #include "lobby/screens/screen_lobby.h"
 #include "runtime/lists.h"
 
@@ -139,8 +139,8 @@ void Friends::showUserSelector(FriendFilter filter, std::function<void(const Pro
   };
 
   frame.onClick(dialog.btn_close, close_without_choice);
-  frame.onClick(dialog.btn_scroll_left, [&dialog] { dialog.setPage(dialog.page() - 1); });
-  frame.onClick(dialog.btn_scroll_right, [&dialog] { dialog.setPage(dialog.page() + 1); });
+  frame.onClick(dialog.btn_scroll_left, [&dialog] { dialog.showPreviousPage(); });
+  frame.onClick(dialog.btn_scroll_right, [&dialog] { dialog.showNextPage(); });
   for (gui::Button* invite : {&dialog.btn_invite_small, &dialog.btn_invite_big}) {
     frame.onClick(*invite, [this] { showInviteDialog(/*selected_uids=*/{}); });
   }

@@ -3,7 +3,7 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
-#include "lobby/dialogs/dialog_friends.h"
+#include "lobby/dialogs/dialog_referral_program.h"
 #include "lobby/rewards.h"
 #include "lobby/screens/screen_lobby.h"
 

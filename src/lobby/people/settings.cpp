@@ -36,14 +36,16 @@ void Settings::showSettings() {
 void Settings::fillDialog() {
   const Launcher& launcher = client_.launcher;
   const GameSession& session = *client_.session;
-  Dialog_Settings::Account account;
-  account.qvuid = session.user.qvuid();
-  account.avatar_url = session.user_profile.pic_normal_url;
-  account.has_community = !launcher.currentAccount()->community_uri.empty();
-  account.can_switch = launcher.accounts().size() > 1;
-  account.can_ask_support = support_.canSendTicket();
-  account.version = versionAndLanguages();
-  client_.dialogs.get<Dialog_Settings>().fillup(account, client_.options.sound_on, client_.options.music_on);
+  Dialog_Settings::State state;
+  state.qvuid = session.user.qvuid();
+  state.avatar_url = session.user_profile.pic_normal_url;
+  state.has_community = !launcher.currentAccount()->community_uri.empty();
+  state.can_switch = launcher.accounts().size() > 1;
+  state.can_ask_support = support_.canSendTicket();
+  state.version = versionAndLanguages();
+  state.sound_on = client_.options.sound_on;
+  state.music_on = client_.options.music_on;
+  client_.dialogs.get<Dialog_Settings>().fillup(state);
 }
 
 // Such as "v1.1.0en (de)", if the game is in English and the device in German

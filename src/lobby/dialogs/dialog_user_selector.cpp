@@ -1,13 +1,9 @@
-#include "lobby/dialogs/dialog_friends.h"
-
-#include <algorithm>
+#include "lobby/dialogs/dialog_user_selector.h"
 
 #include "core/formats.h"
 #include "gui/gui.h"
 
 namespace lobby {
-
-// The choice
 
 Dialog_UserSelector::Dialog_UserSelector(Gui& gui) : Symbol(gui, "asset_dlg_user_selector") {
   for (std::size_t i = 0; i < slots_.size(); ++i) {
@@ -24,16 +20,16 @@ void Dialog_UserSelector::fillup(std::vector<Profile> profiles, bool can_invite,
   on_select_fn_ = std::move(on_select_fn);
   btn_invite_big.visible = can_invite && profiles_.empty();
   btn_invite_small.visible = can_invite && !profiles_.empty();
-  setPage(0);
+  showPage(0);
 }
 
-void Dialog_UserSelector::setPage(std::size_t page) {
+void Dialog_UserSelector::showPage(std::size_t page) {
   page_ = page;
   for (std::size_t i = 0; i < slots_.size(); ++i) {
     Slot& slot = slots_[i];
     const std::size_t index = page * slots_.size() + i;
     const bool is_used = index < profiles_.size();
-    slot.slot.visible = is_used;
+    slot.symbol.visible = is_used;
     if (is_used) fillSlot(slot, profiles_[index]);
   }
 
@@ -48,23 +44,11 @@ void Dialog_UserSelector::fillSlot(Slot& slot, const Profile& profile) {
   constexpr std::size_t longest_name = 13;
   slot.lbl_name.setText(core::TruncateName(profile.first_name, profile.last_name, longest_name));
 
-  const runtime::Rectangle frame = slot.wg_frame.getBounds(&slot.slot);
+  const runtime::Rectangle frame = slot.wg_frame.getBounds(&slot.symbol);
   const auto avatar = gui.images.GetAvatarInstance(
       {profile.pic_small_url, profile.pic_normal_url, profile.pic_big_url}, frame.width, frame.height,
       /*wheel_outer_diameter=*/75, /*wheel_inner_diameter=*/35, ImageLoaderCache::AVATAR_NORMAL_SIZE);
-  slot.slot.replaceChild(avatar, "avatar", frame.x, frame.y);
-}
-
-// The quest
-
-void Dialog_ReferralProgram::fillup(std::uint32_t task1_progress, std::uint32_t task2_progress) {
-  const bool is_task1_done = task1_progress >= 1;
-  const bool is_task2_done = task2_progress >= 2;
-  const std::uint32_t shown_task2_progress = std::min(task2_progress, 2u);  // more friends may have done so
-  lbl_task1_progress_.setText(std::to_string(task1_progress) + " / 1");
-  lbl_task2_progress_.setText(std::to_string(shown_task2_progress) + " / 2");
-  btn_task1.setEnabled(!is_task1_done);
-  btn_take.setEnabled(is_task1_done && is_task2_done);
+  slot.symbol.replaceChild(avatar, "avatar", frame.x, frame.y);
 }
 
 }  // namespace lobby
