@@ -238,7 +238,7 @@ TEST_F(ClanWarsPlay, OpenBattlefieldContinuesWithTheNextTurn) {
       << "a new turn isn't another visit";
 
   tap(anna, battlefield(anna).btn_next);
-  EXPECT_EQ(battlefield(anna).state(), ClanWar::CLANWAR_STATE_NONE)
+  EXPECT_EQ(battlefield(anna).state(), Screen_WorldMap_ClanWar::CLANWAR_STATE_NONE)
       << "past turns shouldn't be shown any more";
   EXPECT_TRUE(actionIsPossible(anna, "MOVE")) << "actions should be possible in the new turn";
 }

@@ -102,7 +102,8 @@ TEST_F(ClanWarViews, ChosenClanWarActionGlowsAndOthersCannotBeChosen) {
   EXPECT_LT(strengthen->alpha, 0.5) << "it should be faded";
 
   screen.toggleAction(ClanWar::CLANWAR_ACTION_DEBUFF);
-  EXPECT_EQ(screen.state(), ClanWar::CLANWAR_STATE_NONE) << "a second click deselects the action";
+  EXPECT_EQ(screen.state(), Screen_WorldMap_ClanWar::CLANWAR_STATE_NONE)
+      << "a second click deselects the action";
   EXPECT_TRUE(weaken->filters.empty()) << "the action shouldn't glow any more";
 }
 
@@ -131,7 +132,8 @@ TEST_F(ClanWarViews, SpectatorsOfAClanWarSeeItsHistoryAndDamage) {
 
   constexpr std::nullopt_t noActions = std::nullopt;  // this marks a spectator
   screen.fillup(*map, war(), /*action_reward=*/5, noActions);
-  for (const auto state : {ClanWar::CLANWAR_STATE_NONE, ClanWar::CLANWAR_STATE_HISTORY}) {
+  for (const auto state :
+       {Screen_WorldMap_ClanWar::CLANWAR_STATE_NONE, Screen_WorldMap_ClanWar::CLANWAR_STATE_HISTORY}) {
     screen.setState(state);
     EXPECT_TRUE(screen.displayObject("wg_history").visible);
     EXPECT_FALSE(screen.displayObject("wg_actions").visible) << "spectators have no actions";

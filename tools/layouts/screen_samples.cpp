@@ -97,7 +97,7 @@ static ClanWar clanWar(WarStage stage) {
 }
 
 // Shows the battlefield of a clan war. By default, the player can still take all actions in this turn.
-static void showField(SampleLobby& lobby, ClanWar::State state,
+static void showField(SampleLobby& lobby, Screen_WorldMap_ClanWar::State state,
                       const Screen_WorldMap_ClanWar::Actions& possibleActions = {true, true, true}) {
   Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
   const auto emptyMap = std::make_shared<runtime::Container>();  // becomes a child of the screen
@@ -348,16 +348,18 @@ const Samples screenSamples = {
        Screen_ClanWarInfo& screen = lobby.screens.get<Screen_ClanWarInfo>();
        screen.fillup(clanWar(WarStage::finished), /*takes_part=*/true, /*enable_enter=*/true);
      }},
-    {"screen_worldmap_clanwar", [](SampleLobby& lobby) { showField(lobby, ClanWar::CLANWAR_STATE_NONE); }},
+    {"screen_worldmap_clanwar",
+     [](SampleLobby& lobby) { showField(lobby, Screen_WorldMap_ClanWar::CLANWAR_STATE_NONE); }},
     {"screen_worldmap_clanwar.weaken",  // the player has already moved
      [](SampleLobby& lobby) {
-       showField(lobby, ClanWar::CLANWAR_STATE_DEBUFF, /*possibleActions=*/{false, true, true});
+       showField(lobby, Screen_WorldMap_ClanWar::CLANWAR_STATE_DEBUFF,
+                 /*possibleActions=*/{false, true, true});
      }},
     {"screen_worldmap_clanwar.history",
-     [](SampleLobby& lobby) { showField(lobby, ClanWar::CLANWAR_STATE_HISTORY); }},
+     [](SampleLobby& lobby) { showField(lobby, Screen_WorldMap_ClanWar::CLANWAR_STATE_HISTORY); }},
     {"screen_worldmap_clanwar.fallen",
      [](SampleLobby& lobby) {
-       showField(lobby, ClanWar::CLANWAR_STATE_HISTORY);
+       showField(lobby, Screen_WorldMap_ClanWar::CLANWAR_STATE_HISTORY);
        lobby.screens.get<Screen_WorldMap_ClanWar>().showFallen();
      }},
     {"screen_playerinfo",

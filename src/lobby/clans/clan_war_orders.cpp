@@ -34,7 +34,7 @@ Screen_WorldMap_ClanWar& ClanWarOrders::screen() const {
 void ClanWarOrders::begin() {
   if (player_.dead()) return screen().showFallen();
   wg_map_.marks.edit_mode = true;
-  screen().setState(ClanWar::CLANWAR_STATE_NONE);  // no action is chosen yet
+  screen().setState(Screen_WorldMap_ClanWar::CLANWAR_STATE_NONE);  // no action is chosen yet
   client_.gui.sounds.Play("gong");
 }
 

@@ -25,7 +25,7 @@ Screen_WorldMap_ClanWar& ClanWarReplay::screen() const {
 }
 
 void ClanWarReplay::start(std::uint32_t watched_turns) {
-  screen().setState(ClanWar::CLANWAR_STATE_HISTORY);
+  screen().setState(Screen_WorldMap_ClanWar::CLANWAR_STATE_HISTORY);
   const bool can_give_orders = participant_ && !participant_->dead();
   screen().btn_latest.setText(can_give_orders ? client_.language.tr("ВАШ ХОД", "YOUR TURN")
                                               : client_.language.tr("В КОНЕЦ", "LATEST"));

@@ -59,12 +59,13 @@ static void checkCell(const ClanWarPlayerState& state, const std::string& place)
 static ClanWarPlayerState readPastState(const Record& values) {
   const bool is_complete = values.is_array() && values.size() >= std::size(state_fields);
   throwUnless(is_complete, "history: a state is too short");
-  ClanWarPlayerState state;
+  Record named_values;  // such as {"hp": 40, "x": 3, ...}
   for (std::size_t i = 0; i < std::size(state_fields); ++i) {
-    // `member` is a pointer such as &ClanWarPlayerState::hp, in a variant because the types differ.
-    const auto read_into = [&](auto member) { core::read(values[i], "history", state.*member); };
-    std::visit(read_into, state_fields[i].member);
+    const std::string name(state_fields[i].name);
+    named_values[name] = values[i];
   }
+  ClanWarPlayerState state;
+  core::readFields<ClanWarPlayerState>(state, named_values, state_fields);
   checkCell(state, "history");
   return state;
 }

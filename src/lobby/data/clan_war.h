@@ -38,14 +38,7 @@ struct ClanWarRecord {
 
 class ClanWar : public ClanWarRecord {
  public:
-  // The modes of the war's screen. The mode for an action is the action's number plus 2.
-  enum State : std::uint32_t {
-    CLANWAR_STATE_NONE,
-    CLANWAR_STATE_HISTORY,
-    CLANWAR_STATE_MOVE,
-    CLANWAR_STATE_DEBUFF,
-    CLANWAR_STATE_BUFF
-  };
+  // What players can do in a turn, each once: move, weaken an enemy, strengthen a friend
   enum Action : std::uint32_t { CLANWAR_ACTION_MOVE, CLANWAR_ACTION_DEBUFF, CLANWAR_ACTION_BUFF };
 
   explicit ClanWar(const runtime::Record& raw);  // {"id", "snapshot"}; throws if the record is broken

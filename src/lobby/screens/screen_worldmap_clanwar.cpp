@@ -13,14 +13,14 @@ namespace lobby {
 // The modes in which the player chooses the target of an action
 struct ClanWarActionMode {
   ClanWar::Action action;
-  ClanWar::State state;
+  Screen_WorldMap_ClanWar::State state;
 };
 static constexpr ClanWarActionMode clan_war_action_modes[] = {
-    {ClanWar::CLANWAR_ACTION_MOVE, ClanWar::CLANWAR_STATE_MOVE},
-    {ClanWar::CLANWAR_ACTION_DEBUFF, ClanWar::CLANWAR_STATE_DEBUFF},
-    {ClanWar::CLANWAR_ACTION_BUFF, ClanWar::CLANWAR_STATE_BUFF}};
+    {ClanWar::CLANWAR_ACTION_MOVE, Screen_WorldMap_ClanWar::CLANWAR_STATE_MOVE},
+    {ClanWar::CLANWAR_ACTION_DEBUFF, Screen_WorldMap_ClanWar::CLANWAR_STATE_DEBUFF},
+    {ClanWar::CLANWAR_ACTION_BUFF, Screen_WorldMap_ClanWar::CLANWAR_STATE_BUFF}};
 
-// What the player can do, by ClanWar::State. Past turns have no hint.
+// What the player can do, by state. Past turns have no hint.
 static constexpr core::Text clan_war_hints[] = {
     {"Ваш ход! За ход каждое действие доступно один раз.",
      "Your turn! You can take each action once in a turn."},
@@ -30,7 +30,7 @@ static constexpr core::Text clan_war_hints[] = {
      "it."},
     {"Выберите врага, которого ослабят ваши заклятия.", "Choose an enemy for your spells to weaken."},
     {"Выберите соратника, которого усилит ваше оружие.", "Choose a friend for your weapons to strengthen."}};
-static_assert(runtime::goesUpTo(clan_war_hints, ClanWar::CLANWAR_STATE_BUFF));
+static_assert(runtime::goesUpTo(clan_war_hints, Screen_WorldMap_ClanWar::CLANWAR_STATE_BUFF));
 
 Screen_WorldMap_ClanWar::Screen_WorldMap_ClanWar(Gui& gui) : Screen(gui, "asset_dlg_worldmap_clanwar") {
   filter_button_glow_->blurX = 16;
@@ -53,7 +53,7 @@ void Screen_WorldMap_ClanWar::fillup(DisplayObject& wg_map, const ClanWar& clanw
   action_reward_ = "+" + std::to_string(action_reward);
   actions_available_ = actions_available;
   addChildAt(wg_map, /*index=*/0);  // below the controls
-  setState(ClanWar::CLANWAR_STATE_NONE);
+  setState(CLANWAR_STATE_NONE);
 }
 
 std::optional<ClanWar::Action> Screen_WorldMap_ClanWar::chosenAction() const {
@@ -65,15 +65,15 @@ std::optional<ClanWar::Action> Screen_WorldMap_ClanWar::chosenAction() const {
 
 void Screen_WorldMap_ClanWar::toggleAction(ClanWar::Action action) {
   const bool is_chosen = chosenAction() == action;
-  if (is_chosen) return setState(ClanWar::CLANWAR_STATE_NONE);
+  if (is_chosen) return setState(CLANWAR_STATE_NONE);
   const auto* mode = std::ranges::find(clan_war_action_modes, action, &ClanWarActionMode::action);
   setState(mode->state);
 }
 
-void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
+void Screen_WorldMap_ClanWar::setState(State state) {
   curr_state_ = state;
   const bool takes_part = actions_available_.has_value();
-  const bool shows_history = !takes_part || state == ClanWar::CLANWAR_STATE_HISTORY;
+  const bool shows_history = !takes_part || state == CLANWAR_STATE_HISTORY;
   showOnly(shows_history ? &wg_history_ : &wg_actions_);
   if (!takes_part) return;
 
@@ -114,7 +114,7 @@ void Screen_WorldMap_ClanWar::updateActionButton(ClanWar::Action action) {
 
 void Screen_WorldMap_ClanWar::markDone(ClanWar::Action action) {
   actions_available_->at(action) = false;
-  setState(ClanWar::CLANWAR_STATE_NONE);
+  setState(CLANWAR_STATE_NONE);
 }
 
 void Screen_WorldMap_ClanWar::showTurn(std::uint32_t turn, std::uint32_t last) {

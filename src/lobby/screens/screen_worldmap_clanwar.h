@@ -13,6 +13,14 @@ namespace lobby {
 class Screen_WorldMap_ClanWar : public Screen {
  public:
   using Actions = std::array<bool, 3>;  // by ClanWar::Action: true if it is still possible in this turn
+  enum State : std::uint32_t {
+    CLANWAR_STATE_NONE,     // the player can choose an action
+    CLANWAR_STATE_HISTORY,  // shows the past turns
+    // The player has chosen this action, and now chooses its target.
+    CLANWAR_STATE_MOVE,
+    CLANWAR_STATE_DEBUFF,
+    CLANWAR_STATE_BUFF
+  };
 
   explicit Screen_WorldMap_ClanWar(Gui& gui);
   // Adds the map below the controls. The caller has to remove it. If no actions are given, the player only
@@ -24,10 +32,9 @@ class Screen_WorldMap_ClanWar : public Screen {
   std::optional<std::string_view> title() const override { return ""; }
   bool isMap() const override { return true; }
 
-  // The state is the screen's mode: the past turns, the actions, or the choice of an action's target.
-  ClanWar::State state() const { return curr_state_; }
-  void setState(ClanWar::State state);
-  // The action whose target the player is choosing; not set in the other modes
+  State state() const { return curr_state_; }
+  void setState(State state);
+  // The action whose target the player is choosing; not set in the other states
   std::optional<ClanWar::Action> chosenAction() const;
   void toggleAction(ClanWar::Action action);  // chooses the action, or cancels it if it is the chosen one
   void markDone(ClanWar::Action action);  // call this after an action; the player can then choose another one
@@ -67,7 +74,7 @@ class Screen_WorldMap_ClanWar : public Screen {
   TextField& lbl_turn_ = child("wg_history.lbl_turn");
   TextField& lbl_timer_ = child("wg_actions.wg_timer_block.lbl_timer");
   const std::shared_ptr<runtime::Glow> filter_button_glow_ = std::make_shared<runtime::Glow>();
-  ClanWar::State curr_state_ = ClanWar::CLANWAR_STATE_NONE;
+  State curr_state_ = CLANWAR_STATE_NONE;
   std::optional<Actions> actions_available_;  // not set if the player only watches
   std::string action_reward_;                 // such as "+5"
 };
