@@ -197,7 +197,7 @@ TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
   EXPECT_FALSE(anna.application->stage.isInputBlocked()) << "the animation should be over";
 
   const Record savedCard = savedItem(anna, "c_red_musketer");
-  EXPECT_EQ(runtime::toUnsigned(savedCard["L"]), user.inventoryCard("c_red_musketer")->level)
+  EXPECT_EQ(runtime::toUnsigned(savedCard["L"]), user.inventoryCard("c_red_musketer")->level())
       << "the client should show the level that the server has stored";
 }
 

@@ -160,8 +160,8 @@ TEST_F(ClansTest, AltarRaisesACardAndResetsAnother) {
   }
   wait(2s);
   tapAndWait(otto, "YES");
-  EXPECT_EQ(musketeer.level, 2u) << "raised by one level";
-  EXPECT_EQ(user.inventoryCard("c_blue_sprite")->level, 0u) << "reset to the lowest level";
+  EXPECT_EQ(musketeer.level(), 2u) << "raised by one level";
+  EXPECT_EQ(user.inventoryCard("c_blue_sprite")->level(), 0u) << "reset to the lowest level";
 }
 
 TEST_F(ClansTest, MembersCanLeaveTheirClan) {

@@ -44,7 +44,7 @@ lobby::BattleData anyVictim(lobby::GameSession& login, runtime::PRNG& chance) {
     const bool isUnit = login.items.find<lobby::InventoryUnitCardSKU>(id);
     if (!isUnit) continue;
     units.push_back(id);
-    if (card->level > 0) levels[id] = card->level;
+    if (card->level() > 0) levels[id] = card->level();
   }
   const runtime::Record record = {{"qvuid", "se@rival"},  // the player id
                                   {"name", login.language.tr("Противник", "Rival")},

@@ -61,7 +61,7 @@ class Report {
     std::size_t numBaseCards = 0;
     for (const auto& [id, card] : user_.cards()) {
       const bool isGolden = dynamic_cast<const InventorySpecialCard*>(card.get());
-      const bool isBaseCard = !isGolden && card->level == 0 && !card->sku().fused;
+      const bool isBaseCard = !isGolden && card->level() == 0 && !card->sku().fused;
       if (isBaseCard) {
         ++numBaseCards;
       } else {
@@ -77,7 +77,7 @@ class Report {
     out_ << "  " << card.sku().name;
     const auto* golden = dynamic_cast<const InventorySpecialCard*>(&card);
     if (!golden) {
-      out_ << ' ' << card.level + 1;  // levels count from 0
+      out_ << ' ' << card.level() + 1;  // levels count from 0
     } else if (golden->black) {
       out_ << " (black)";
     } else {

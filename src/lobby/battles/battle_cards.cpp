@@ -9,7 +9,7 @@ CardLevels extract_server_grinds(const GameSession& session, const DeckPreset& d
   CardLevels levels;
   for (const auto& [id, copies] : deck.allIds()) {
     const InventoryCard* card = session.user.inventoryCard(id);  // null if the player doesn't own it
-    if (card && card->level > 0) levels[id] = card->level;
+    if (card && card->level() > 0) levels[id] = card->level();
   }
   return levels;
 }

@@ -53,8 +53,8 @@ void ClanAltar::fillAltar(const std::string& id) {
 
   const ServerVariables::Amounts prices = discountedPrices(*clan);
   std::uint32_t price = 0;  // stays 0 for cards of level 0, which the altar can't raise
-  if (card->level > 0) {
-    const std::size_t index = card->level - 1;  // the first price is for cards of level 1
+  if (card->level() > 0) {
+    const std::size_t index = card->level() - 1;  // the first price is for cards of level 1
     price = ServerVariables::itemOrZero(prices, index);
   }
 

@@ -253,7 +253,7 @@ void ClanHall::onUpgraded(const std::string& sku, std::uint32_t coins_left) {
   InventoryBuilding* building = findBuilding(sku);
   if (!building) return;  // the player has changed to another clan
   client_.gui.sounds.Play("gui_purchase_complete");
-  ++building->next_upgrade_tier;                                 // this is also the building's level
+  building->setLevel(building->level() + 1);
   client_.session->user_clan()->adjustSoftCurrency(coins_left);  // sets the balance
   client_.screens.get<Screen_Clanhall>().fillup(*client_.session);
 

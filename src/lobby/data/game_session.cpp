@@ -268,12 +268,12 @@ static std::optional<std::uint32_t> workshopLevel(const GameSession& session, co
 
 bool upgradeAvailable(const GameSession& session, const InventoryCard& card) {
   const std::optional<std::uint32_t> workshop_level = workshopLevel(session, card.sku());
-  return upgradeAvailable(session.server_vars, card.sku(), card.level, workshop_level);
+  return upgradeAvailable(session.server_vars, card.sku(), card.level(), workshop_level);
 }
 
 CardUpgrade cardUpgrade(GameSession& session, const InventoryCard& card) {
   const std::optional<std::uint32_t> workshop_level = workshopLevel(session, card.sku());
-  CardUpgrade upgrade = cardUpgrade(session.server_vars, card.sku(), card.level, workshop_level);
+  CardUpgrade upgrade = cardUpgrade(session.server_vars, card.sku(), card.level(), workshop_level);
   const bool is_vip = session.user.vipAccountActive();
   if (is_vip) upgrade.downgrade_chance = 0;  // a failed attempt never lowers the card's level
   return upgrade;

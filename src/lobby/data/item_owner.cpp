@@ -50,12 +50,13 @@ static std::unique_ptr<InventoryBuilding> readBuilding(const InventoryBuildingSK
   const bool is_mine = !member(entry, ItemKey::TIMER_END).is_null();  // other buildings have no such time
   if (is_mine) {
     const unsigned num_levels = variables.buildingRows(kind.id);  // determines the number of slots for miners
-    auto mine = std::make_unique<InventoryBuildingMine>(kind, level, num_levels);
+    auto mine = std::make_unique<InventoryBuildingMine>(kind, num_levels);
     mine->regen_end_time = pendingTimeIn(entry, ItemKey::TIMER_END);
     building = std::move(mine);
   } else {
-    building = std::make_unique<InventoryBuilding>(kind, level);
+    building = std::make_unique<InventoryBuilding>(kind);
   }
+  building->setLevel(level);
   building->upgrade_end_time = pendingTimeIn(entry, ItemKey::UPGRADE_END);
   return building;
 }
@@ -144,29 +145,6 @@ void ItemOwner::loadItem(const InventorySKU& kind, const Record& entry) {
 
 // Renewing the player's items
 
-// Copies all members if the target's class is exactly `Kind`, not one derived from it. Otherwise returns
-// false.
-template <class Kind>
-static bool copyIfExact(InventoryItem& target, const InventoryItem& source) {
-  const bool is_exact = typeid(target) == typeid(Kind);
-  if (!is_exact) return false;
-  static_cast<Kind&>(target) = static_cast<const Kind&>(source);
-  return true;
-}
-
-// Copies all members between two items of the same class. Only the call for this class does something.
-static void copyItem(InventoryItem& target, const InventoryItem& source) {
-  if (copyIfExact<InventoryUnitCard>(target, source)) return;
-  if (copyIfExact<InventorySpellCard>(target, source)) return;
-  if (copyIfExact<InventoryWeaponCard>(target, source)) return;
-  if (copyIfExact<InventorySpecialCard>(target, source)) return;
-  if (copyIfExact<InventoryBuilding>(target, source)) return;
-  if (copyIfExact<InventoryBuildingMine>(target, source)) return;
-  if (copyIfExact<InventoryTrophy>(target, source)) return;
-  const bool is_plain_item = copyIfExact<InventoryItem>(target, source);
-  ASSERT(is_plain_item, "an item of another kind");
-}
-
 // Updates each old item with the values of the new one, and puts it in the new one's place, because views may
 // point to it. Old items that have no successor of the same class move to `lost_items`.
 template <class Item>
@@ -176,7 +154,7 @@ static void moveOldItems(ItemOwner::ById<Item>& old_items, ItemOwner::ById<Item>
     Item* new_item = findItem(new_items, id);
     const bool has_successor = new_item && typeid(*new_item) == typeid(*old_item);
     if (has_successor) {
-      copyItem(/*target=*/*old_item, /*source=*/*new_item);
+      old_item->assign(*new_item);
       new_items[id] = std::move(old_item);
     } else {
       lost_items.push_back(std::move(old_item));
@@ -258,7 +236,7 @@ std::vector<std::string> ItemOwner::inventorySpecialCardIds() const {
 bool ItemOwner::hasAnyUpgradedUnits() const {
   for (const auto& [id, card] : cards_) {
     const bool is_unit = dynamic_cast<const InventoryUnitCard*>(card.get());
-    if (is_unit && card->level > 0) return true;
+    if (is_unit && card->level() > 0) return true;
   }
   return false;
 }
@@ -308,14 +286,7 @@ std::uint32_t ItemOwner::amountOf(std::string_view id) const {
 InventoryBuilding* ItemOwner::inventoryBuilding(std::string_view id) const {
   auto* building = dynamic_cast<InventoryBuilding*>(inventoryGenericItem(id));
   if (!building) return nullptr;
-
-  const double now = session_->clock.now();
-  const bool is_upgrade_due = building->upgrading() && now > *building->upgrade_end_time;
-  if (is_upgrade_due) building->completeUpgrade();
-
-  auto* mine = dynamic_cast<InventoryBuildingMine*>(building);  // null for other buildings
-  const bool is_load_due = mine && mine->regenerating() && now > *mine->regen_end_time;
-  if (is_load_due) mine->completeRegen();
+  building->completeWhatIsDue(session_->clock.now());
   return building;
 }
 
@@ -324,9 +295,8 @@ InventoryBuilding& ItemOwner::putNewInventoryBuilding(const InventoryBuildingSKU
   std::unique_ptr<InventoryBuilding> building;
   const bool is_mine = runtime::holds(session_->items.mines, sku.id);
   if (is_mine) {
-    constexpr std::uint32_t first_level = 0;
     const unsigned num_levels = session_->server_vars.buildingRows(sku.id);  // determines the number of slots
-    building = std::make_unique<InventoryBuildingMine>(sku, first_level, num_levels);
+    building = std::make_unique<InventoryBuildingMine>(sku, num_levels);
   } else {
     building = std::make_unique<InventoryBuilding>(sku);
   }

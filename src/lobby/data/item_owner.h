@@ -1,6 +1,6 @@
 // The cards and other items that a player owns. Views point to them. So when the server sends newer data,
-// each item stays at its address and gets the new values, and even items that the player has lost aren't
-// destroyed.
+// each item stays at its address and gets the new values. Items that aren't in the newer data are kept, too,
+// until the session ends. Only items that the player uses up are destroyed at once.
 #pragma once
 
 #include <cstdint>
@@ -48,9 +48,10 @@ class ItemOwner {
   InventoryItem* inventoryGenericItem(std::string_view id) const;
   void putGenericItem(std::unique_ptr<InventoryItem> item);
   InventoryItem& addItem(const std::string& id, std::uint32_t amount);  // returns all items of this kind
-  void removeInventoryItem(std::string_view id);
-  // Null if the player doesn't own the building. If the time of its upgrade or of a mine's load is over, this
-  // first completes the upgrade or load.
+  void removeInventoryItem(std::string_view id);  // destroys it, so no view may point to it
+  // Null if the player doesn't own the building. No timer completes upgrades and the loads of mines. Instead,
+  // this function completes those whose time is over, so that callers always get the building's present
+  // state.
   InventoryBuilding* inventoryBuilding(std::string_view id) const;
   InventoryBuilding& putNewInventoryBuilding(const InventoryBuildingSKU& sku);
   std::uint32_t assignedMiners() const;  // those who work in the player's mines
@@ -81,7 +82,8 @@ class ItemOwner {
   const GameSession* session_;
   ById<InventoryCard> cards_;
   ById<InventoryItem> inventory_;
-  std::vector<std::unique_ptr<InventoryItem>> lost_items_;  // views may still point to them
+  // Items that were missing in newer data. Views may still point to them.
+  std::vector<std::unique_ptr<InventoryItem>> lost_items_;
 };
 
 }  // namespace lobby

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <utility>
 
 #include "lobby/data/records.h"
 #include "lobby/rules/enums.h"
@@ -21,6 +20,12 @@ static std::uint32_t saturatingSum(std::uint32_t a, std::uint32_t b) {
   return is_too_large ? largest : a + b;
 }
 
+// Returns the resource's position in `resources`.
+static std::size_t indexOf(std::string_view resource) {
+  const Resource* kind = &resourceOf(resource);
+  return static_cast<std::size_t>(kind - resources.data());
+}
+
 ResourceOwner::ResourceOwner(PlayerNews& news) : news_(&news), balances_(resources.size()) {}
 
 // Reads how much the player has of each resource, and how much was ever earned.
@@ -31,7 +36,7 @@ void ResourceOwner::readResources(const Record& data, Faults& faults) {
       Balance owned;
       owned.earned = unsignedIn(data, resource.free_key);  // "free" stands for: not bought with money
       if (resource.bought_key) owned.bought = unsignedIn(data, resource.bought_key);
-      balance(resource.name) = owned;
+      balances_[indexOf(resource.name)] = owned;
     });
 
     std::uint32_t* ever_earned = resource.earnedIn(stats);
@@ -40,24 +45,14 @@ void ResourceOwner::readResources(const Record& data, Faults& faults) {
   }
 }
 
-const ResourceOwner::Balance& ResourceOwner::balance(std::string_view resource) const {
-  const Resource* kind = &resourceOf(resource);
-  const auto index = static_cast<std::size_t>(kind - resources.data());  // its position in `resources`
-  return balances_[index];
-}
-
-ResourceOwner::Balance& ResourceOwner::balance(std::string_view resource) {
-  return const_cast<Balance&>(std::as_const(*this).balance(resource));
-}
-
 std::uint32_t ResourceOwner::total(std::string_view resource) const {
-  const Balance& owned = balance(resource);
+  const Balance& owned = balances_[indexOf(resource)];
   return saturatingSum(owned.earned, owned.bought);
 }
 
 void ResourceOwner::increase(std::string_view resource, std::uint32_t amount) {
   const Resource& kind = resourceOf(resource);
-  Balance& owned = balance(resource);
+  Balance& owned = balances_[indexOf(resource)];
   owned.earned = saturatingSum(owned.earned, amount);
 
   // The player's statistics count how much was ever earned of some resources.
@@ -67,16 +62,15 @@ void ResourceOwner::increase(std::string_view resource, std::uint32_t amount) {
   if (kind.in_analytics) news_->onEarned(std::string(kind.name), amount);  // reports the gain
 }
 
-// Adds what the player has bought with money.
 void ResourceOwner::increasePaid(std::string_view resource, std::uint32_t amount) {
-  Balance& owned = balance(resource);
+  Balance& owned = balances_[indexOf(resource)];
   owned.bought = saturatingSum(owned.bought, amount);
   has_bought_resources_ = true;
 }
 
-// Uses up what was earned before what was bought. If the player has too little, nothing is left.
+// Uses up what was earned before what was bought.
 void ResourceOwner::decrease(std::string_view resource, std::uint32_t amount) {
-  Balance& owned = balance(resource);
+  Balance& owned = balances_[indexOf(resource)];
   const std::uint32_t from_earned = std::min(owned.earned, amount);
   const std::uint32_t remainder = amount - from_earned;
   const std::uint32_t from_bought = std::min(owned.bought, remainder);

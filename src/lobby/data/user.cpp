@@ -181,7 +181,7 @@ void User::adjustLeague(std::uint32_t league) {
 std::array<std::uint32_t, 3> User::evalClanWarPowers() const {
   std::array<std::uint32_t, 3> powers{};  // units, spells, weapons
   for (const auto& [id, card] : cards()) {
-    const auto powers_of_card = clanWarPowers(card->sku(), card->level, card->limit_bonus, league_);
+    const auto powers_of_card = clanWarPowers(card->sku(), card->level(), card->limit_bonus, league_);
     for (std::size_t i = 0; i < powers.size(); ++i) powers[i] += powers_of_card[i];
   }
   return powers;

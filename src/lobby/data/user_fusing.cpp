@@ -48,7 +48,7 @@ std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku
   // The higher the tier, the higher the level that the base unit needs: 0 for tier 1, 1 for tier 2 and so on.
   recipe.base_level = sku.tier > 0 ? sku.tier - 1 : 0;
   const InventoryCard* base = inventoryCard(recipe.base);
-  recipe.has_base = base && base->level >= recipe.base_level;
+  recipe.has_base = base && base->level() >= recipe.base_level;
 
   // A fusion uses up one special card for each tier. Units that are fused for the second time need more.
   recipe.special_amount = sku.tier;

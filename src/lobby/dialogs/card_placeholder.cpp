@@ -17,7 +17,7 @@ void fillupCardPlaceholder(Symbol& wg_slot, ItemIcons& icons, const InventoryCar
 
   TextField& lbl_cardname = wg_slot.textField("lbl_cardname");
   lbl_cardname.setText(kind->name);
-  const std::string level = gui::CardLevelCaption(wg_slot.gui.language, static_cast<int>(card.level));
+  const std::string level = gui::CardLevelCaption(wg_slot.gui.language, static_cast<int>(card.level()));
   wg_slot.textField("lbl_cardlevel").setText(level);
 
   constexpr double size = 180, center_x = 122, center_y = 102;  // icons of cards are placed by their centre

@@ -105,7 +105,7 @@ static StatsPage unitsPage(const User& player, const GameSession& session) {
     std::string level = "-";
     if (const InventoryCard* card = best[element]) {
       name = card->sku().name;
-      level = language.tr("ур. %1", "Lvl. %1", {card->level + 1});  // texts count levels from 1
+      level = language.tr("ур. %1", "Lvl. %1", {card->level() + 1});  // texts count levels from 1
     }
     page.rows.push_back({runtime::toUpper(name), level, CardElementType::hex_colors[element]});
   }

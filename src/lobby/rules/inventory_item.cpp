@@ -8,6 +8,7 @@
 
 namespace lobby {
 
+// Each kind of card creates an item of the class that belongs to it.
 std::unique_ptr<InventoryCard> InventoryUnitCardSKU::newCard() const {
   return std::make_unique<InventoryUnitCard>(*this);
 }
@@ -22,7 +23,7 @@ std::unique_ptr<InventoryCard> InventorySpecialCardSKU::newCard() const {
 }
 
 void InventoryUnitCard::setLevel(std::uint32_t level) {
-  this->level = level;
+  InventoryCard::setLevel(level);
   for (std::size_t i = 0; i < corners_grind.size(); ++i) {
     const bool is_raised = sku().default_corners[i] > 0;  // a corner of 0 stays 0 at all levels
     corners_grind[i] = is_raised ? level : 0;
@@ -50,9 +51,6 @@ double InventoryUnitCard::rankValue() const {
   return value * skill_factor;
 }
 
-InventoryBuilding::InventoryBuilding(const InventoryBuildingSKU& sku, std::uint32_t next_upgrade_tier)
-    : ItemOf(sku), next_upgrade_tier(next_upgrade_tier) {}
-
 void InventoryBuilding::startUpgrade(double end_time) {
   upgrade_complete = false;
   upgrade_end_time = end_time;
@@ -65,9 +63,13 @@ void InventoryBuilding::completeUpgrade() {
   upgrade_complete = true;  // until a view has shown the new level
 }
 
-InventoryBuildingMine::InventoryBuildingMine(const InventoryBuildingSKU& sku, std::uint32_t next_upgrade_tier,
-                                             std::size_t num_tiers)
-    : InventoryBuilding(sku, next_upgrade_tier), slots(num_tiers * platform::StaticConfig::MINERS_PER_TIER) {}
+void InventoryBuilding::completeWhatIsDue(double now) {
+  const bool is_upgrade_due = upgrading() && now > *upgrade_end_time;
+  if (is_upgrade_due) completeUpgrade();
+}
+
+InventoryBuildingMine::InventoryBuildingMine(const InventoryBuildingSKU& sku, std::size_t num_levels)
+    : ItemOf(sku), slots(num_levels * platform::StaticConfig::MINERS_PER_TIER) {}
 
 void InventoryBuildingMine::assignSlot(std::size_t index, std::string content) {
   slots.at(index) = std::move(content);
@@ -84,12 +86,11 @@ std::string InventoryBuildingMine::serialize() const {
 }
 
 void InventoryBuildingMine::deserialize(std::string_view serialized_slots) {
-  std::vector<std::string> entries = runtime::split(serialized_slots, ";");
-  entries.pop_back();  // the empty text behind the last ";"
-  const std::size_t count = std::min(entries.size(), slots.size());
-  for (std::size_t i = 0; i < count; ++i) {
-    const bool is_empty = entries[i] == "-";
-    slots[i] = is_empty ? std::string(EMPTY) : entries[i];
+  const std::vector<std::string> parts = runtime::split(serialized_slots, ";");
+  // Each slot's entry ends with ";", so the part behind the last ";" isn't an entry.
+  for (std::size_t i = 0; i + 1 < parts.size() && i < slots.size(); ++i) {
+    const bool is_empty = parts[i] == "-";
+    slots[i] = is_empty ? std::string(EMPTY) : parts[i];
   }
 }
 
@@ -109,6 +110,12 @@ void InventoryBuildingMine::completeRegen() {
   ASSERT(regenerating() && !regen_complete);
   regen_end_time.reset();
   regen_complete = true;  // until a view has shown that the load is ready
+}
+
+void InventoryBuildingMine::completeWhatIsDue(double now) {
+  InventoryBuilding::completeWhatIsDue(now);
+  const bool is_load_due = regenerating() && now > *regen_end_time;
+  if (is_load_due) completeRegen();
 }
 
 }  // namespace lobby

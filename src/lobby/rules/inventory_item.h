@@ -17,6 +17,7 @@ class InventoryItem {
   explicit InventoryItem(const InventorySKU& sku) : sku_(&sku) {}
   virtual ~InventoryItem() = default;
   const InventorySKU& sku() const { return *sku_; }
+  virtual void assign(const InventoryItem& other) { *this = other; }  // `other` has the same class
 
   std::uint32_t amount = 1;
 
@@ -24,26 +25,34 @@ class InventoryItem {
   const InventorySKU* sku_;
 };
 
-// Makes sku() return the class that belongs to the item's kind, instead of the base class.
-template <class Base, class Kind>
+// The base of a class `Item`, which adds something to `Base`. `Kind` is the class of its item kinds.
+template <class Item, class Base, class Kind>
 class ItemOf : public Base {
  public:
   explicit ItemOf(const Kind& sku) : Base(sku) {}
   const Kind& sku() const { return static_cast<const Kind&>(Base::sku()); }
+  void assign(const InventoryItem& other) override {
+    static_cast<Item&>(*this) = dynamic_cast<const Item&>(other);
+  }
 };
 
 // Cards. Levels count from 0.
-class InventoryCard : public ItemOf<InventoryItem, InventoryCardSKU> {
+class InventoryCard : public ItemOf<InventoryCard, InventoryItem, InventoryCardSKU> {
  public:
   using ItemOf::ItemOf;
-  virtual void setLevel(std::uint32_t level) { this->level = level; }
-  virtual double rankValue() const { return static_cast<double>(level) * level; }  // higher for better cards
+  std::uint32_t level() const { return level_; }
+  virtual void setLevel(std::uint32_t level) { level_ = level; }
+  virtual double rankValue() const {
+    return static_cast<double>(level_) * level_;
+  }  // higher for better cards
 
-  std::uint32_t level = 0;        // read-only; use setLevel to change it
   std::uint32_t limit_bonus = 0;  // additional copies allowed in a deck, beyond the kind's limit
+
+ private:
+  std::uint32_t level_ = 0;
 };
 
-class InventoryUnitCard : public ItemOf<InventoryCard, InventoryUnitCardSKU> {
+class InventoryUnitCard : public ItemOf<InventoryUnitCard, InventoryCard, InventoryUnitCardSKU> {
  public:
   using ItemOf::ItemOf;
   void setLevel(std::uint32_t level) override;   // also raises all corners that aren't 0 by default
@@ -55,51 +64,55 @@ class InventoryUnitCard : public ItemOf<InventoryCard, InventoryUnitCardSKU> {
   std::uint32_t fused_skill_level = 0;           // 0: the skill is locked
 };
 
-class InventorySpellCard : public ItemOf<InventoryCard, InventorySpellCardSKU> {
+class InventorySpellCard : public ItemOf<InventorySpellCard, InventoryCard, InventorySpellCardSKU> {
  public:
   using ItemOf::ItemOf;
-  std::uint32_t power() const { return sku().spell_power + level; }
+  std::uint32_t power() const { return sku().spell_power + level(); }
 };
 
-class InventoryWeaponCard : public ItemOf<InventoryCard, InventoryWeaponCardSKU> {
+class InventoryWeaponCard : public ItemOf<InventoryWeaponCard, InventoryCard, InventoryWeaponCardSKU> {
  public:
   using ItemOf::ItemOf;
-  std::uint32_t power() const { return sku().power + level; }
+  std::uint32_t power() const { return sku().power + level(); }
 };
 
-class InventorySpecialCard : public ItemOf<InventoryCard, InventorySpecialCardSKU> {
+class InventorySpecialCard : public ItemOf<InventorySpecialCard, InventoryCard, InventorySpecialCardSKU> {
  public:
   using ItemOf::ItemOf;
   bool black = false;  // black cards aren't used up in duels
 };
 
 // Buildings
-class InventoryBuilding : public ItemOf<InventoryItem, InventoryBuildingSKU> {
+class InventoryBuilding : public ItemOf<InventoryBuilding, InventoryItem, InventoryBuildingSKU> {
  public:
-  explicit InventoryBuilding(const InventoryBuildingSKU& sku, std::uint32_t next_upgrade_tier = 0);
+  using ItemOf::ItemOf;
 
-  std::uint32_t level() const { return next_upgrade_tier; }
-  void setLevel(std::uint32_t level) { next_upgrade_tier = level; }
+  std::uint32_t level() const { return level_; }  // from 0
+  void setLevel(std::uint32_t level) { level_ = level; }
+  std::uint32_t next_upgrade_tier() const { return level_; }  // the row of the next upgrade's price
   bool upgrading() const { return upgrade_end_time.has_value(); }
   void startUpgrade(double end_time);
-  void completeUpgrade();  // called when the time of the upgrade is over
+  void completeUpgrade();
+  virtual void completeWhatIsDue(double now);  // upgrades and loads whose time is over
 
-  std::uint32_t next_upgrade_tier;
   std::optional<double> upgrade_end_time;  // on the game clock
   bool upgrade_complete = false;           // true until a view has shown the new level
+
+ private:
+  std::uint32_t level_ = 0;
 };
 
-class InventoryBuildingMine : public InventoryBuilding {
+class InventoryBuildingMine : public ItemOf<InventoryBuildingMine, InventoryBuilding, InventoryBuildingSKU> {
  public:
   static constexpr std::string_view EMPTY = "", MINER = "m";
 
-  InventoryBuildingMine(const InventoryBuildingSKU& sku, std::uint32_t next_upgrade_tier,
-                        std::size_t num_tiers);
+  // Each level adds slots for miners. The slots of all levels exist from the start.
+  InventoryBuildingMine(const InventoryBuildingSKU& sku, std::size_t num_levels);
 
   // The content is EMPTY, MINER or a friend's user id.
   void assignSlot(std::size_t index, std::string content);
   // Write and read the slots as a text such as "m;-;12345;", in which "-" is an empty slot. Entries beyond
-  // the last slot are dropped.
+  // the last slot are ignored.
   std::string serialize() const;
   void deserialize(std::string_view serialized_slots);
   unsigned assigned_miners() const;
@@ -107,7 +120,8 @@ class InventoryBuildingMine : public InventoryBuilding {
 
   bool regenerating() const { return regen_end_time.has_value(); }
   void startRegen(double end_time);
-  void completeRegen();  // called when the time of the load is over
+  void completeRegen();
+  void completeWhatIsDue(double now) override;
   bool canCollectResources() const { return !regenerating() && !upgrading(); }
 
   std::vector<std::string> slots;
@@ -115,7 +129,7 @@ class InventoryBuildingMine : public InventoryBuilding {
   bool regen_complete = false;           // true until a view has shown that the load is ready
 };
 
-class InventoryTrophy : public ItemOf<InventoryItem, InventoryTrophySKU> {
+class InventoryTrophy : public ItemOf<InventoryTrophy, InventoryItem, InventoryTrophySKU> {
  public:
   static constexpr char CONTENT_COINS[] = "coins", CONTENT_MINERS[] = "miners",
                         CONTENT_CATALYST[] = "catalysts", CONTENT_SPECIALCARD[] = "specialcards";

@@ -133,7 +133,7 @@ std::uint32_t ServerVariables::earnedCoins(std::uint32_t reward, std::uint32_t r
 
 std::uint32_t ServerVariables::buildingUpgradeSpeedupPrice(const InventoryBuilding& building,
                                                            double now) const {
-  const BuildingUpgradeInfo* upgrade = buildingUpgrade(building.sku().id, building.next_upgrade_tier);
+  const BuildingUpgradeInfo* upgrade = buildingUpgrade(building.sku().id, building.next_upgrade_tier());
   if (!upgrade) return 0;
   const double end_time = building.upgrade_end_time.value_or(now);  // not set if no upgrade is running
   const double seconds_left = end_time - now;

@@ -47,7 +47,7 @@ DeckCard::Look DeckCard::lookOf(const InventoryCardSKU& card, GameSession& sessi
     const auto* special = dynamic_cast<const InventorySpecialCard*>(item);
     if (!look.out_of_league) look.copies_in_deck = user.currentDeck().getCardsNumber(card.id);
     look.limit_bonus = item->limit_bonus;
-    look.level = item->level;
+    look.level = item->level();
     look.copies_owned = item->amount;
     look.skill = unit ? unit->fused_skill_level : 0;
     look.black = special && special->black;

@@ -35,16 +35,16 @@ void Screen_ClanAltar::fillup(ItemIcons& icons, const InventoryUnitCard& card, c
 
     // Only a card of the same level can be sacrificed. Stronger ones already show their price, since `card`
     // may reach their level later. Weaker ones have none, and neither have cards of level 0, the lowest.
-    const bool has_price = victim.level > 0 && victim.level >= card.level;
+    const bool has_price = victim.level() > 0 && victim.level() >= card.level();
     if (has_price) {
-      const std::uint32_t price_index = victim.level - 1;  // the list begins with the price for level 1
+      const std::uint32_t price_index = victim.level() - 1;  // the list begins with the price for level 1
       const std::uint32_t price = ServerVariables::itemOrZero(honor_pricelist, price_index);
       slot.lbl_price.setText(std::to_string(price));
     } else {
       slot.lbl_price.setText("-");
     }
-    const bool has_same_level = victim.level == card.level;
-    const bool can_raise_card = card.level < max_level;
+    const bool has_same_level = victim.level() == card.level();
+    const bool can_raise_card = card.level() < max_level;
     slot.btn_sacrifice.setEnabled(has_price && has_same_level && can_raise_card);
   }
 }

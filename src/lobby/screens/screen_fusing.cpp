@@ -31,7 +31,7 @@ void Screen_Fusing::fillup(ItemIcons& icons, const InventoryUnitCard& base_card,
   displayObject("fused_icon").visible = false;  // until the cards are fused
   wg_fused_placeholder_.visible = true;
 
-  const std::string level = CardLevelCaption(gui.language, static_cast<int>(base_card.level));
+  const std::string level = CardLevelCaption(gui.language, static_cast<int>(base_card.level()));
   lbl_base_name_.setText(base_card.sku().name + ", " + level);
   lbl_special_name_.setText(special_card.sku().name);
   lbl_fused_name_.setText(fused_card_sku.name);

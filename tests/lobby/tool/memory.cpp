@@ -43,7 +43,7 @@ static Record holdingsOf(GameSession& session) {
                 {"deck", user.currentDeckIndex()},
                 {"cards in it", user.currentDeck().serialize()}};
   for (const auto& [id, card] : user.cards()) {
-    all[id] = {{"amount", card->amount}, {"level", card->level}, {"limit", card->limit_bonus}};
+    all[id] = {{"amount", card->amount}, {"level", card->level()}, {"limit", card->limit_bonus}};
   }
   for (const auto& [id, item] : user.inventory()) all[id] = item->amount;
   // The shards of a card don't count once the player owns it.
