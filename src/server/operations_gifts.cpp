@@ -78,7 +78,7 @@ static Record collectAchievements(const Request& request) {
   const Record& columns = request["reward_slots"];
   rejectUnless(row < emeraldsByRow.size() && !columns.empty(), "nothing to collect");
   for (const Record& column : columns) {
-    const std::string reward = AchievementsSet::rewardID(row, toUnsigned(column));
+    const std::string reward = AchievementsSet::rewardAt(row, toUnsigned(column));
     rejectUnless(hasEarned(player, reward), "not earned");
     rejectUnless(player.amountOf(reward) == 0, "already rewarded");
     player.addItem(reward);  // this item marks it as collected; the emeralds are paid below

@@ -229,7 +229,7 @@ TEST(AchievementsSet, achievementBitsMatchCategoriesTiersAndRewards) {
   const AchievementCategory& builder = AchievementsSet::GetCategory(highestBitOfBuilders);
   EXPECT_EQ(&builder, &AchievementsSet::all_categories[AchievementsSet::BUILDER]);
   EXPECT_EQ(AchievementsSet::GetTier(highestBitOfBuilders), 2u) << "tiers are counted from 0";
-  EXPECT_EQ(builder.tier_icon(/*tier=*/2), "asset_builder_03_png") << "pictures are counted from 1";
+  EXPECT_EQ(builder.tierIcon(/*tier=*/2), "asset_builder_03_png") << "pictures are counted from 1";
 
   EXPECT_EQ(AchievementsSet::rewardOf(highestBitOfBuilders), "ar2_3")
       << "row 2 for the highest tier, and column 3 for the fourth category";

@@ -15,7 +15,7 @@ void AchievementPopup::fillup(std::uint32_t bit, const ServerVariables& variable
   lbl_name_.setText(gui.language.tr(category.tier_titles[tier]));
   lbl_condition_.setText(category.caption(gui.language, threshold));  // such as "5 DUELS"
 
-  const auto icon = std::make_shared<runtime::Image>(gui.picture(category.tier_icon(tier)));
+  const auto icon = std::make_shared<runtime::Image>(gui.picture(category.tierIcon(tier)));
   replaceChild(icon, "icon", /*x=*/262, /*y=*/0);
 }
 

@@ -92,7 +92,7 @@ void Dialog_Achievements::fillupSlot(Symbol& slot, std::uint32_t category, std::
   slot.displayObject("wg_earned").visible = is_earned;
 
   constexpr double icon_size = 84;
-  const auto icon = std::make_shared<runtime::Image>(gui.picture(achievement.tier_icon(tier)));
+  const auto icon = std::make_shared<runtime::Image>(gui.picture(achievement.tierIcon(tier)));
   icon->setWidth(icon_size);
   icon->setHeight(icon_size);
   if (!is_earned) icon->filters.push_back(gui.looks.filter_desat100);

@@ -45,7 +45,7 @@ void Achievements::collect(const Dialog_Achievements::Rewards& rewards) {
 // Players own an item for each reward that they have collected.
 void Achievements::markAsCollected(const Dialog_Achievements::Rewards& rewards) {
   for (const std::uint32_t column : rewards.columns) {
-    const InventorySKU* mark = client_.items.find(AchievementsSet::rewardID(rewards.row_index, column));
+    const InventorySKU* mark = client_.items.find(AchievementsSet::rewardAt(rewards.row_index, column));
     if (mark) client_.session->user.putGenericItem(std::make_unique<InventoryItem>(*mark));
   }
 }

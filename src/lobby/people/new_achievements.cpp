@@ -47,7 +47,7 @@ void NewAchievements::announceAchievement(std::uint32_t bit) {
   const bool is_steam_build = client_.config.STEAM_APP != 0;
   if (!is_steam_build) return;
   const AchievementCategory& category = AchievementsSet::GetCategory(bit);
-  const std::string steam_id = category.Steam_id(AchievementsSet::GetTier(bit));  // "ACH_GATHERER_1"
+  const std::string steam_id = category.steamId(AchievementsSet::GetTier(bit));  // "ACH_GATHERER_1"
   client_.launcher.currentAccount()->social_api->setAchievement(steam_id);
 }
 

@@ -137,6 +137,12 @@ AllItemsDatabase::AllItemsDatabase(std::shared_ptr<const bridge::CardDatabase> c
   addMilitaryRanks();
 }
 
+InventorySKU* AllItemsDatabase::findItem(std::string_view id) const {
+  const auto item = registry_.find(id);
+  if (item == registry_.end()) return nullptr;
+  return item->second.get();
+}
+
 // Adds an item to the catalogue. `Kind` is its class, such as InventoryTrophySKU.
 template <class Kind>
 Kind& AllItemsDatabase::add(const std::string& id) {
@@ -165,8 +171,15 @@ void AllItemsDatabase::addCards() {
   }
   for (const TierlessUnit& unit : tierless_units) addTierlessUnit(unit.id, unit.subtier, unit.event);
 
-  for (const bridge::TieredCards& cards : bridge::tieredCards) addSpells(cards.colour, cards.spells);
-  for (const bridge::TieredCards& cards : bridge::tieredCards) addWeapons(cards.colour, cards.weapons);
+  for (const bridge::TieredCards& cards : bridge::tieredCards) {
+    const std::string prefix = "d_" + std::string(cards.colour) + "_";
+    addSupportCards<InventorySpellCardSKU>(prefix, cards.spells, spell_cards, &CategorizedCardSet::spells);
+  }
+  for (const bridge::TieredCards& cards : bridge::tieredCards) {
+    const std::string prefix = "w_" + std::string(cards.colour) + "_";
+    addSupportCards<InventoryWeaponCardSKU>(prefix, cards.weapons, weapon_cards,
+                                            &CategorizedCardSet::weapons);
+  }
 
   CategorizedCardSet& tierless_cards = cards_by_tier[0];
   for (const char* id : special_card_ids) {
@@ -179,7 +192,7 @@ void AllItemsDatabase::addCards() {
 // Adds one unit for each tier, and appends their ids to `family`, such as `fuse1_cards`. `words` are the last
 // words of the ids.
 void AllItemsDatabase::addUnits(const std::string& colour, const TierWords& words, std::uint32_t subtier,
-                                ItemIds& family) {
+                                CatalogueList& family) {
   for (std::uint32_t tier = 1; tier <= words.size(); ++tier) {
     const std::string id = "c_" + colour + "_" + words[tier - 1];  // such as "c_red_monk"
     auto& unit = addCard<InventoryUnitCardSKU>(id, tier);
@@ -192,25 +205,17 @@ void AllItemsDatabase::addUnits(const std::string& colour, const TierWords& word
   }
 }
 
-// Adds one spell for each tier. `words` are the last words of their ids.
-void AllItemsDatabase::addSpells(const std::string& colour, const TierWords& words) {
+// Adds one spell or weapon for each tier. `words` are the last words of their ids. The ids are also added to
+// `list` and to one of the lists of their tier.
+template <class Kind>
+void AllItemsDatabase::addSupportCards(const std::string& id_prefix, const TierWords& words,
+                                       CatalogueList& list, CatalogueList CategorizedCardSet::*list_of_tier) {
   for (std::uint32_t tier = 1; tier <= words.size(); ++tier) {
-    const std::string id = "d_" + colour + "_" + words[tier - 1];  // such as "d_red_arrow"
-    addCard<InventorySpellCardSKU>(id, tier);
+    const std::string id = id_prefix + words[tier - 1];  // such as "d_red_arrow"
+    addCard<Kind>(id, tier);
     default_cards.push_back(id);
-    spell_cards.push_back(id);
-    cards_by_tier[tier].spells.push_back(id);
-  }
-}
-
-// Adds one weapon for each tier. `words` are the last words of their ids.
-void AllItemsDatabase::addWeapons(const std::string& colour, const TierWords& words) {
-  for (std::uint32_t tier = 1; tier <= words.size(); ++tier) {
-    const std::string id = "w_" + colour + "_" + words[tier - 1];  // such as "w_red_hatchet"
-    addCard<InventoryWeaponCardSKU>(id, tier);
-    default_cards.push_back(id);
-    weapon_cards.push_back(id);
-    cards_by_tier[tier].weapons.push_back(id);
+    list.push_back(id);
+    (cards_by_tier[tier].*list_of_tier).push_back(id);
   }
 }
 
@@ -271,7 +276,7 @@ void AllItemsDatabase::readCardDatabase() {
 // Adds the sizes in which the shop sells something, such as "booster_1" to "booster_3". Their purchase
 // metrics have consecutive ids.
 template <class Kind>
-void AllItemsDatabase::addPacks(const std::string& id_prefix, ItemIds& list, std::uint32_t first_metric,
+void AllItemsDatabase::addPacks(const std::string& id_prefix, CatalogueList& list, std::uint32_t first_metric,
                                 const std::string& symbol_prefix, int count) {
   for (int i = 0; i < count; ++i) {
     const std::string number = std::to_string(i + 1);
@@ -338,7 +343,7 @@ void AllItemsDatabase::addItemsWithoutNames() {
   // Achievements whose rewards have been collected
   for (std::uint32_t row = 0; row < AchievementsSet::row_titles.size(); ++row) {
     for (std::uint32_t column = 0; column < AchievementsSet::COLUMNS; ++column) {
-      add<InventorySKU>(AchievementsSet::rewardID(row, column));
+      add<InventorySKU>(AchievementsSet::rewardAt(row, column));
     }
   }
 

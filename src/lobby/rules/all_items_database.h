@@ -17,11 +17,30 @@ namespace lobby {
 struct BuildingKind;
 using ItemIds = std::vector<std::string>;
 
+// One of the catalogue's lists. Only the catalogue itself can add to it.
+class CatalogueList {
+ public:
+  using value_type = std::string;
+  using const_iterator = ItemIds::const_iterator;
+
+  const_iterator begin() const { return ids_.begin(); }
+  const_iterator end() const { return ids_.end(); }
+  std::size_t size() const { return ids_.size(); }
+  const std::string& operator[](std::size_t index) const { return ids_[index]; }
+  operator const ItemIds&() const { return ids_; }
+
+ private:
+  friend class AllItemsDatabase;
+  void push_back(const std::string& id) { ids_.push_back(id); }
+
+  ItemIds ids_;
+};
+
 // The cards of one tier
 struct CategorizedCardSet {
   const ItemIds& retrieve(std::uint32_t type) const;  // a CardCategoryType
 
-  ItemIds units, weapons, spells, specials;
+  CatalogueList units, weapons, spells, specials;
 };
 
 class AllItemsDatabase {
@@ -35,12 +54,11 @@ class AllItemsDatabase {
   // Null if the id is unknown or belongs to another kind of item
   template <class Kind = InventorySKU>
   Kind* find(std::string_view id) {
-    const auto item = registry_.find(id);
-    return item == registry_.end() ? nullptr : dynamic_cast<Kind*>(item->second.get());
+    return dynamic_cast<Kind*>(findItem(id));
   }
   template <class Kind = InventorySKU>
   const Kind* find(std::string_view id) const {
-    return const_cast<AllItemsDatabase*>(this)->find<Kind>(id);
+    return dynamic_cast<const Kind*>(findItem(id));
   }
   std::size_t size() const { return registry_.size(); }
   template <class Call>
@@ -49,32 +67,37 @@ class AllItemsDatabase {
   }
 
   // Cards
-  ItemIds default_cards;  // every player owns these from the start
-  ItemIds unit_cards, spell_cards, weapon_cards, special_cards;
-  ItemIds fuse1_cards, fuse2_cards;
-  ItemIds goblin_cards, warlock_cards;
-  std::array<ItemIds, 4> goblin_cards_by_element;
+  CatalogueList default_cards;  // every player owns these from the start
+  CatalogueList unit_cards, spell_cards, weapon_cards, special_cards;
+  CatalogueList fuse1_cards, fuse2_cards;
+  CatalogueList goblin_cards, warlock_cards;
+  std::array<CatalogueList, 4> goblin_cards_by_element;
   std::array<CategorizedCardSet, 6> cards_by_tier;              // index 0 contains the tierless cards
   ItemIds GatherFusedCardIds(std::uint32_t subtier) const;      // a CardSubtierType
   static std::string ExtractShardId(std::string_view card_id);  // the id of a tierless unit's shards
 
   // What shops sell
-  ItemIds boosters, catalysts, chests, vips, elixirs, respotions;
-  ItemIds factioncardshards, military_ranks;
+  CatalogueList boosters, catalysts, chests, vips, elixirs, respotions;
+  CatalogueList factioncardshards, military_ranks;
 
   // Buildings and trophies
-  ItemIds buildings, mines, trophies;                 // `trophies` are the warehouse's slots for chests
-  ItemIds allowed_buildings, allowed_clan_buildings;  // what players can build; what clan leaders can build
-  ItemIds required_clan_buildings_for_citadel_upgrade;
+  CatalogueList buildings, mines, trophies;  // `trophies` are the warehouse's slots for chests
+  CatalogueList allowed_buildings;           // what players can build
+  CatalogueList allowed_clan_buildings;      // what clan leaders can build
+  CatalogueList required_clan_buildings_for_citadel_upgrade;
 
   const std::shared_ptr<const bridge::CardDatabase> cards_database;
 
  private:
+  InventorySKU* findItem(std::string_view id) const;
+
   using TierWords = std::array<const char*, 5>;  // by tier, such as "monk" in "c_red_monk"
   void addCards();
-  void addUnits(const std::string& colour, const TierWords& words, std::uint32_t subtier, ItemIds& family);
-  void addSpells(const std::string& colour, const TierWords& words);
-  void addWeapons(const std::string& colour, const TierWords& words);
+  void addUnits(const std::string& colour, const TierWords& words, std::uint32_t subtier,
+                CatalogueList& family);
+  template <class Kind>
+  void addSupportCards(const std::string& id_prefix, const TierWords& words, CatalogueList& list,
+                       CatalogueList CategorizedCardSet::*list_of_tier);
   void addTierlessUnit(const std::string& id, std::uint32_t subtier, std::string_view event);
   void readCardDatabase();
   void addShopItems();
@@ -89,7 +112,7 @@ class AllItemsDatabase {
   template <class Kind>
   Kind& addCard(const std::string& id, std::uint32_t tier);
   template <class Kind>
-  void addPacks(const std::string& id_prefix, ItemIds& list, std::uint32_t first_metric,
+  void addPacks(const std::string& id_prefix, CatalogueList& list, std::uint32_t first_metric,
                 const std::string& symbol_prefix, int count = 3);
 
   std::map<std::string, std::unique_ptr<InventorySKU>, std::less<>> registry_;
