@@ -83,7 +83,7 @@ void Controller::beginSession(const platform::SocialNetworkUser& me, const Recor
   client_.loop.clock.setGametime(session->login->login_time);
 
   const Record& paid_purchase = runtime::member(data, "inapp_txn");  // not delivered yet; may be null
-  if (paid_purchase.is_object()) session->inapp_txn = runtime::share(Record(paid_purchase));
+  if (paid_purchase.is_object()) session->notices.inapp_txn = runtime::share(Record(paid_purchase));
   session->user_profile = me;
   session->socialuser_map[me.uid] = me;  // profiles of known players, by uid
 }
@@ -99,7 +99,7 @@ void Controller::renew(const Record& data) {
   const bool is_new_day = client_.session->renew(data);
   store_purchases_.receiveTransaction(data);  // shows a purchase that the server has credited
   world_map_visit_.deductUnsentPoints();      // exploration points used since the last report
-  client_.session->mailbox.needs_fetch = true;
+  client_.session->mailbox.may_have_missed_mail = true;
 
   top_panel_.refill();
   home_.refillNotifications();

@@ -34,7 +34,7 @@ void StartupChecklist::next() {
 
 // Shows the notice again until the ban has expired. Adds a second, because the server's clock may be behind.
 void StartupChecklist::checkBan() {
-  const std::optional<GameSession::Ban>& ban = client_.session->ban;
+  const std::optional<LoginNotices::Ban>& ban = client_.session->notices.ban;
   if (!ban) return next();
   constexpr double clock_error = 1000;  // milliseconds
   const double time_left = ban->endtime + clock_error - client_.session->serverTime();
@@ -89,7 +89,7 @@ bool StartupChecklist::isIdleAtHome() const {
 
 // Delivers a purchase that the player has paid for before this login.
 void StartupChecklist::checkStoreTransaction() {
-  const runtime::RecordPtr paid_purchase = std::exchange(client_.session->inapp_txn, nullptr);
+  const runtime::RecordPtr paid_purchase = std::exchange(client_.session->notices.inapp_txn, nullptr);
   if (!paid_purchase) return next();
   store_.applyAndShowInappTransactionResult(paid_purchase, [this] { next(); });
 }

@@ -84,7 +84,7 @@ const Offer offers[] = {
     {"fusing",
      [](Client& client) {
        const auto& card = *client.items.find<InventoryUnitCardSKU>("c_red_mekka");
-       showFusing(client, card, *client.session->user.fuseRecipe(card), {});
+       showFusing(client, card, *fuseRecipe(client.session->user, client.session->server_vars, card), {});
      },
      "btn_fuse"},
     {"the dungeon", [](Client& client) { client.navigator.showGameModeSelection(); }, "btn_dungeon"},

@@ -163,7 +163,7 @@ TEST_F(WaysTest, RepeatedTapsOnFuseBuyNothingElse) {
   const auto& card = *client->items.find<InventoryUnitCardSKU>("c_red_mekka");
   const std::uint32_t coins = device->coins();
   const std::uint32_t price = 5000;  // of a card of tier 5
-  showFusing(*client, card, *device->user().fuseRecipe(card), {});
+  showFusing(*client, card, *fuseRecipe(device->user(), client->session->server_vars, card), {});
   wait(1s);
 
   tapThirtyTimes(client->screens.get<Screen_Fusing>().btn_fuse.globalBounds().center());

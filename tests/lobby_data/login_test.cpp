@@ -2,6 +2,7 @@
 #include <map>
 #include <sstream>
 
+#include "lobby/data/fuse_recipe.h"
 #include "lobby_fixture.h"
 #include "report.h"
 
@@ -58,8 +59,10 @@ bool haveSameData(GameSession& one, GameSession& other) {
                user.pendingHonor(), user.hasBonusHP(), user.nextExplorationPointRegenTime(),
                user.ressurectionPoints(), user.nextRessurectionPointRegenTime(),
                user.whitePortalShardRegenTimer(), user.vipBonusDays(), user.raidRenewalEndTime(),
-               user.nextWeeklyEventAttemptTime(), session.dailybonus_stage, session.chestkey_senders,
-               session.ban ? session.ban->reason + std::to_string(session.ban->endtime) : ""));
+               user.nextWeeklyEventAttemptTime(), session.dailybonus_stage, session.notices.chestkey_senders,
+               session.notices.ban
+                   ? session.notices.ban->reason + std::to_string(session.notices.ban->endtime)
+                   : ""));
   };
   LoginData now = *other.login;
   now.SESSION_CONFIG_RAW = one.login->SESSION_CONFIG_RAW;
@@ -100,9 +103,11 @@ TEST(NewPlayer, newPlayerCanFollowTheTutorial) {
   EXPECT_FALSE(user.inventoryCard("sp_red_smash")) << "the player should get this card in the tutorial";
 
   user.putNewInventoryBuilding(*lobby.items.find<InventoryBuildingSKU>("bld_alchemylab"));
-  EXPECT_FALSE(user.hasAnyFuseRecipesApplicable()) << "the special card is missing";
+  EXPECT_FALSE(hasAnyFuseRecipesApplicable(user, lobby.session->server_vars, lobby.items))
+      << "the special card is missing";
   user.putInventorySpecialCard(*lobby.items.find<InventorySpecialCardSKU>("sp_red_smash"));
-  EXPECT_TRUE(user.fuseRecipeApplicable(*lobby.items.find<InventoryUnitCardSKU>("c_red_exorcist")));
+  EXPECT_TRUE(fuseRecipeApplicable(user, lobby.session->server_vars,
+                                   *lobby.items.find<InventoryUnitCardSKU>("c_red_exorcist")));
 }
 
 // Other tests and the pictures of all views use this sample player of server.json.

@@ -1,4 +1,5 @@
 // Reading a player's record, and changing it by answers, purchases and the passing of time.
+#include "lobby/data/fuse_recipe.h"
 #include "lobby_fixture.h"
 #include "runtime/text.h"
 
@@ -483,14 +484,15 @@ TEST_F(Player, recipesNeedTheirCardsAndALab) {
   session.server_vars.fusing_recipes = {{"c_red_exorcist", {"c_red_musketer", "sp_red_smash"}}};
   login(Record::object());
   giveSpecialCards("sp_red_smash", 1);
-  EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "fusing needs a laboratory";
+  EXPECT_FALSE(hasAnyFuseRecipesApplicable(*user, session.server_vars, items)) << "fusing needs a laboratory";
 
   buildLaboratory();
-  EXPECT_TRUE(user->fuseRecipeApplicable(unit("c_red_exorcist")));
-  EXPECT_TRUE(user->hasAnyFuseRecipesApplicable());
+  EXPECT_TRUE(fuseRecipeApplicable(*user, session.server_vars, unit("c_red_exorcist")));
+  EXPECT_TRUE(hasAnyFuseRecipesApplicable(*user, session.server_vars, items));
 
   user->putInventoryUnitCard(unit("c_red_exorcist"));
-  EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "the player has the exorcist already";
+  EXPECT_FALSE(hasAnyFuseRecipesApplicable(*user, session.server_vars, items))
+      << "the player has the exorcist already";
 }
 
 // The cerberus is the result of a second fusion. That takes three times as many special cards, and players
@@ -501,14 +503,16 @@ TEST_F(Player, recipesOfSecondFusionsHaveToBeFound) {
   login(Record::object());
   buildLaboratory();
   giveSpecialCards("sp_red_smash", 2);
-  EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_cerberus"))) << "it takes three special cards";
+  EXPECT_FALSE(fuseRecipeApplicable(*user, session.server_vars, unit("c_red_cerberus")))
+      << "it takes three special cards";
 
   giveSpecialCards("sp_red_smash", 1);
-  EXPECT_TRUE(user->fuseRecipeApplicable(unit("c_red_cerberus")))
+  EXPECT_TRUE(fuseRecipeApplicable(*user, session.server_vars, unit("c_red_cerberus")))
       << "the player has the cards and the laboratory";
-  EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "the player doesn't know the recipe yet";
+  EXPECT_FALSE(hasAnyFuseRecipesApplicable(*user, session.server_vars, items))
+      << "the player doesn't know the recipe yet";
   user->appendFuse2Recipe("c_red_cerberus");
-  EXPECT_TRUE(user->hasAnyFuseRecipesApplicable());
+  EXPECT_TRUE(hasAnyFuseRecipesApplicable(*user, session.server_vars, items));
 }
 
 // The pirate has tier 2, and is fused from the duelist, which every player has. Levels are counted from 0.
@@ -516,19 +520,22 @@ TEST_F(Player, recipesOfHigherTiersNeedABetterLabAndAnUpgradedCard) {
   session.server_vars.fusing_recipes = {{"c_red_pirate", {"c_red_duelist", "sp_red_smash"}}};
   login(Record::object());
   giveSpecialCards("sp_red_smash", 2);  // one for each tier
-  const auto recipe = user->fuseRecipe(unit("c_red_pirate"));
+  const auto recipe = fuseRecipe(*user, session.server_vars, unit("c_red_pirate"));
   EXPECT_EQ(recipe->lab_level, 1u) << "the level that the laboratory needs";
   EXPECT_EQ(recipe->base_level, 1u) << "the level that the duelist needs";
 
   buildLaboratory();
   user->inventoryCard("c_red_duelist")->setLevel(1);
-  EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_pirate"))) << "the laboratory has level 0";
+  EXPECT_FALSE(fuseRecipeApplicable(*user, session.server_vars, unit("c_red_pirate")))
+      << "the laboratory has level 0";
   user->inventoryBuilding("bld_alchemylab")->setLevel(1);
-  EXPECT_TRUE(user->fuseRecipeApplicable(unit("c_red_pirate")));
+  EXPECT_TRUE(fuseRecipeApplicable(*user, session.server_vars, unit("c_red_pirate")));
   user->inventoryCard("c_red_duelist")->setLevel(0);
-  EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_pirate"))) << "the duelist has level 0";
+  EXPECT_FALSE(fuseRecipeApplicable(*user, session.server_vars, unit("c_red_pirate")))
+      << "the duelist has level 0";
 
-  EXPECT_FALSE(user->fuseRecipe(unit("c_red_duelist"))) << "the duelist isn't made by fusing";
+  EXPECT_FALSE(fuseRecipe(*user, session.server_vars, unit("c_red_duelist")))
+      << "the duelist isn't made by fusing";
 }
 
 TEST_F(Player, achievementWaitsUntilItsRewardIsReceived) {

@@ -291,14 +291,14 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) {
        const auto& items = lobby.session.items;
        const auto* card = items.find<InventoryUnitCardSKU>(items.fuse1_cards.front());
-       const User::FuseRecipe recipe{.base = "c_red_musketer",
-                                     .special = "sp_red_smash",
-                                     .base_level = 2,
-                                     .special_amount = 3,
-                                     .lab_level = 4,
-                                     .specials_owned = 2,
-                                     .has_base = true,
-                                     .has_special = true};
+       const FuseRecipe recipe{.base = "c_red_musketer",
+                               .special = "sp_red_smash",
+                               .base_level = 2,
+                               .special_amount = 3,
+                               .lab_level = 4,
+                               .specials_owned = 2,
+                               .has_base = true,
+                               .has_special = true};
        lobby.dialogs.get<Dialog_Recipe>().fillup(lobby.icons, items, *card, recipe);
      }},
     {"dlg_fuserecipe_locked",

@@ -17,7 +17,7 @@ namespace {
 // The laboratory, in which one new card is made. Exists as long as its screen, whose handlers own it.
 class Laboratory : public std::enable_shared_from_this<Laboratory> {
  public:
-  Laboratory(Client& client, const InventoryUnitCardSKU& new_card, User::FuseRecipe recipe)
+  Laboratory(Client& client, const InventoryUnitCardSKU& new_card, FuseRecipe recipe)
       : client_(client), new_card_(new_card), recipe_(std::move(recipe)) {}
 
   // Opens the screen. `on_card_fused` is called when the player leaves it with the new card.
@@ -35,7 +35,7 @@ class Laboratory : public std::enable_shared_from_this<Laboratory> {
   Client& client_;
   Screen_Fusing& screen_ = client_.screens.get<Screen_Fusing>();
   const InventoryUnitCardSKU& new_card_;
-  const User::FuseRecipe recipe_;
+  const FuseRecipe recipe_;
   const std::uint32_t price_ = fusingPrice(client_.session->server_vars, new_card_);  // coins
   bool is_card_made_ = false;
 };

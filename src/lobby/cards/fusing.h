@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "lobby/data/user.h"
+#include "lobby/data/fuse_recipe.h"
 
 namespace lobby {
 

@@ -1,5 +1,5 @@
-// Fusing: the recipes of units that are made of two other cards
-#include "lobby/data/game_session.h"
+#include "lobby/data/fuse_recipe.h"
+
 #include "lobby/data/user.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"
@@ -26,7 +26,7 @@ static std::uint32_t labLevelInRecipe(const ServerVariables& variables, const In
 }
 
 // Sets whether the player owns enough copies of the recipe's special card. `owned` is null if there are none.
-static void checkSpecialCard(User::FuseRecipe& recipe, const InventorySpecialCard* owned) {
+static void checkSpecialCard(FuseRecipe& recipe, const InventorySpecialCard* owned) {
   const bool is_black = owned && owned->black;
   if (is_black) {
     recipe.has_special = true;  // a black card isn't used up, so one copy is enough
@@ -37,51 +37,54 @@ static void checkSpecialCard(User::FuseRecipe& recipe, const InventorySpecialCar
   recipe.has_special = copies >= recipe.special_amount;
 }
 
-std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku) const {
-  const ServerVariables& variables = session().server_vars;
-  const auto found = variables.fusing_recipes.find(sku.id);
+std::optional<FuseRecipe> fuseRecipe(const User& user, const ServerVariables& variables,
+                                     const InventoryUnitCardSKU& unit) {
+  const auto found = variables.fusing_recipes.find(unit.id);
   if (found == variables.fusing_recipes.end()) return {};
   FuseRecipe recipe{};
   recipe.base = found->second[0];     // the id of a unit
   recipe.special = found->second[1];  // the id of a special card
 
   // The higher the tier, the higher the level that the base unit needs: 0 for tier 1, 1 for tier 2 and so on.
-  recipe.base_level = sku.tier > 0 ? sku.tier - 1 : 0;
-  const InventoryCard* base = inventoryCard(recipe.base);
+  recipe.base_level = unit.tier > 0 ? unit.tier - 1 : 0;
+  const InventoryCard* base = user.inventoryCard(recipe.base);
   recipe.has_base = base && base->level() >= recipe.base_level;
 
   // A fusion uses up one special card for each tier. Units that are fused for the second time need more.
-  recipe.special_amount = sku.tier;
-  const bool is_second_fusion = sku.subtier > CardSubtierType::SUBTIER_FUSE1;
-  if (is_second_fusion) recipe.special_amount = sku.tier * variables.FUSE2_RESOURCES_MOD;
-  const InventoryCard* special = inventoryCard(recipe.special);
+  recipe.special_amount = unit.tier;
+  const bool is_second_fusion = unit.subtier > CardSubtierType::SUBTIER_FUSE1;
+  if (is_second_fusion) recipe.special_amount = unit.tier * variables.FUSE2_RESOURCES_MOD;
+  const InventoryCard* special = user.inventoryCard(recipe.special);
   checkSpecialCard(recipe, dynamic_cast<const InventorySpecialCard*>(special));
 
   // The laboratory's level determines the highest tier that it can fuse.
-  const InventoryBuilding* lab = inventoryBuilding(BuildingType::ALCHEMYLAB);
-  recipe.has_lab = lab && canLabFuse(variables, lab->level(), sku.tier);
-  recipe.lab_level = labLevelInRecipe(variables, lab, sku.tier);
+  const InventoryBuilding* lab = user.inventoryBuilding(BuildingType::ALCHEMYLAB);
+  recipe.has_lab = lab && canLabFuse(variables, lab->level(), unit.tier);
+  recipe.lab_level = labLevelInRecipe(variables, lab, unit.tier);
   return recipe;
 }
 
-bool User::fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const {
-  const std::optional<FuseRecipe> recipe = fuseRecipe(sku);
+bool fuseRecipeApplicable(const User& user, const ServerVariables& variables,
+                          const InventoryUnitCardSKU& unit) {
+  const std::optional<FuseRecipe> recipe = fuseRecipe(user, variables, unit);
   if (!recipe) return false;
   return recipe->has_base && recipe->has_special && recipe->has_lab;
 }
 
-bool User::hasAnyFuseRecipesApplicable() const {
+bool hasAnyFuseRecipesApplicable(const User& user, const ServerVariables& variables,
+                                 const AllItemsDatabase& items) {
   const auto can_be_fused = [&](const std::string& id) {
-    const bool is_owned = inventoryCard(id);
+    const bool is_owned = user.inventoryCard(id);
     if (is_owned) return false;
-    const auto* unit = session().items.find<InventoryUnitCardSKU>(id);
-    return fuseRecipeApplicable(*unit);
+    const auto* unit = items.find<InventoryUnitCardSKU>(id);
+    return fuseRecipeApplicable(user, variables, *unit);
   };
-  for (const std::string& id : session().items.fuse1_cards) {
+  for (const std::string& id : items.fuse1_cards) {
     if (can_be_fused(id)) return true;
   }
-  for (const std::string& id : session().items.fuse2_cards) {
-    const bool is_recipe_known = runtime::holds(fuse2_recipes_, id);  // players have to find these recipes
+  for (const std::string& id : items.fuse2_cards) {
+    const bool is_recipe_known =
+        runtime::holds(user.knownFuse2Recipes(), id);  // players have to find these recipes
     if (is_recipe_known && can_be_fused(id)) return true;
   }
   return false;

@@ -128,11 +128,11 @@ void GameSession::readPlayer(const Record& session, Faults& faults) {
   if (ban_record.is_object()) {
     const std::string reason = runtime::toText(member(ban_record, "reason"));
     const double endtime = runtime::toNumber(member(ban_record, "endtime"));
-    ban = {reason, endtime};
+    notices.ban = {reason, endtime};
   }
   const Record& senders = member(session, LoginKey::CHESTKEY_SENDERS);
   if (senders.is_array()) {
-    for (const Record& sender : senders) chestkey_senders.push_back(runtime::toText(sender));
+    for (const Record& sender : senders) notices.chestkey_senders.push_back(runtime::toText(sender));
   }
   readDailyBonus(session, faults);
 }

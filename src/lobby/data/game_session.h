@@ -1,6 +1,9 @@
 // Everything that the lobby knows about the account that is logged in. Each login creates a new session and
 // destroys the previous one, so callbacks and jobs only hold weak pointers to it. Times are in seconds of the
 // game clock unless noted otherwise.
+//
+// During a session, newer login records arrive. They replace the server's variables, the player's data
+// (`User`) and all other values that change (`LoginData`). Only what is shown once belongs to `LoginNotices`.
 #pragma once
 
 #include <cstdint>
@@ -32,6 +35,17 @@ namespace lobby {
 class SocialPlayerRankTable;
 struct LoginData;
 struct WeeklyEvent;
+
+// What a login record reports about the time before the login
+struct LoginNotices {
+  struct Ban {
+    std::string reason;
+    double endtime = 0;  // Unix time in milliseconds; 0 if the ban is permanent
+  };
+  std::optional<Ban> ban;
+  std::vector<std::string> chestkey_senders;  // friends who sent keys
+  runtime::RecordPtr inapp_txn;  // a paid purchase that hasn't been delivered yet; null if there is none
+};
 
 class GameSession {
  public:
@@ -70,16 +84,12 @@ class GameSession {
 
   std::uint32_t mineReward(const InventoryBuildingMine& mine) const;  // yield of one load, including bonuses
 
-  // Shown after the login
-  struct Ban {
-    std::string reason;
-    double endtime = 0;  // Unix time in milliseconds; 0 if the ban is permanent
-  };
-  std::optional<Ban> ban;
-  std::vector<std::string> chestkey_senders;  // friends who sent keys
+  LoginNotices notices;  // never renewed
+
+  // The row of the daily bonus that the player can take today; not set once it is taken. A newer login record
+  // only offers another one on a new day.
   std::optional<std::uint32_t> dailybonus_stage;
   bool dailybonus_unanswered = false;  // the player tapped TAKE, but no answer arrived
-  runtime::RecordPtr inapp_txn;  // a paid purchase that hasn't been delivered yet; null if there is none
 
   // Quests and events. `quest_update` is a flat list with three values for each quest: its id, the progress,
   // and the time when the next day begins. updateQuest returns false if all ids are unknown.
@@ -102,7 +112,7 @@ class GameSession {
   std::map<std::string, platform::SocialNetworkUser, std::less<>>
       socialuser_map;                                      // every known profile, by uid
   std::vector<std::string> appfriends, appfoes;            // uids of friends who play, and of those who don't
-  std::shared_ptr<SocialPlayerRankTable> appfriends_rank;  // always null: nothing fills it yet
+  std::shared_ptr<SocialPlayerRankTable> appfriends_rank;  // null, since no feature ranks friends yet
   // Called when the social network has returned the player's friends. `playing` are those who play the game.
   void setFriends(const std::vector<platform::SocialNetworkUser>& playing,
                   const std::vector<platform::SocialNetworkUser>& all);

@@ -74,7 +74,7 @@ class ItemTexts {
     constexpr Text first_load{"%1: %2 за %3. Хранит одну порцию.", "%1: %2 in %3. Holds one load."};
     for (const std::string& id : items_.mines) {
       constexpr unsigned first_level = 0;
-      const Text& resource_name = BuildingKind::of(id).effect;  // for mines, this is only a word: "coins"
+      const Text& resource_name = BuildingKind::of(id).mine.resource_name;  // such as "coins"
       const std::string resource = runtime::capitalized(language_.tr(resource_name));
       const std::int32_t yield = variables_.buildingValue(id, first_level);
       const std::int32_t minutes = variables_.buildingValue(id, first_level, ServerVariables::MINE_MINUTES);
@@ -160,33 +160,35 @@ class ItemTexts {
     }
   }
 
-  // Elixirs contain exploration points.
   void setElixirs() {
-    constexpr Plural points_ru{"очко", "очка", "очков"},
-        abbreviated_ru{"очко исслед.", "очка исслед.", "очков исслед."},
+    constexpr Plural short_ru{"очко исслед.", "очка исслед.", "очков исслед."},
         points_en{"exploration point", "exploration points", "exploration points"};
     constexpr Text effect{"Флакон живительного эликсира, дарующего %1 исследования.",
                           "A bottle of invigorating elixir granting %1."};
-    for (const std::string& id : items_.elixirs) {
-      const std::uint32_t amount = amountIn(id);
-      InventorySKU& item = *items_.find(id);
-      item.name = language_.trCount(amount, abbreviated_ru, points_en);
-      item.description = language_.tr(effect, {language_.trCount(amount, points_ru, points_en)});
-    }
+    setBottles(items_.elixirs, {.short_ru = short_ru, .short_en = points_en, .en = points_en}, effect);
   }
 
   void setRevivalPotions() {
-    constexpr Plural points_ru{"очко", "очка", "очков"},
+    constexpr Plural short_ru{"очко воскреш.", "очка воскреш.", "очков воскреш."},
+        short_en{"revival pt.", "revival pts.", "revival pts."},
         points_en{"boss revival point", "boss revival points", "boss revival points"};
-    constexpr Plural abbreviated_ru{"очко воскреш.", "очка воскреш.", "очков воскреш."},
-        abbreviated_en{"revival pt.", "revival pts.", "revival pts."};
     constexpr Text effect{"Бутыль с мутной зловонной жидкостью, дающей %1 воскрешения боссов.",
                           "A bottle of murky, foul-smelling liquid granting %1."};
-    for (const std::string& id : items_.respotions) {
+    setBottles(items_.respotions, {.short_ru = short_ru, .short_en = short_en, .en = points_en}, effect);
+  }
+
+  // What bottles contain. Names use the short forms. In Russian texts, the kind of the points follows later.
+  struct Points {
+    Plural short_ru, short_en;
+    Plural ru = {"очко", "очка", "очков"}, en;
+  };
+  // `effect` contains %1 for the number of points.
+  void setBottles(const ItemIds& ids, const Points& points, const Text& effect) {
+    for (const std::string& id : ids) {
       const std::uint32_t amount = amountIn(id);
       InventorySKU& item = *items_.find(id);
-      item.name = language_.trCount(amount, abbreviated_ru, abbreviated_en);
-      item.description = language_.tr(effect, {language_.trCount(amount, points_ru, points_en)});
+      item.name = language_.trCount(amount, points.short_ru, points.short_en);
+      item.description = language_.tr(effect, {language_.trCount(amount, points.ru, points.en)});
     }
   }
 
@@ -243,13 +245,16 @@ void describeItems(AllItemsDatabase& items, const core::Language& language,
 }
 
 std::string vipDescription(const core::Language& language, const ServerVariables& variables) {
-  const std::int32_t duel_bonus = variables.vip_params.victory_rating_mod;  // percent
+  // All values are percentages. Points and attempts are multiplied, so a factor of 2 adds 100%.
+  const std::int32_t more_coins = ServerVariables::VIP_INCOME_BONUS;
+  const std::int32_t more_for_duels = variables.vip_params.victory_rating_mod;
+  const std::int32_t more_attempts = (variables.vip_params.cap_mult - 1) * 100;
   return language.tr(
-      "1. Доход в монетах +50%;\n2. Награды за дуэли +%1%;\n3. Рейды и исследования +100%;\n4. Создание "
+      "1. Доход в монетах +%1%;\n2. Награды за дуэли +%2%;\n3. Рейды и исследования +%3%;\n4. Создание "
       "клана и управление им.",
-      "1. +50% income in coins;\n2. Duel rewards +%1%;\n3. Raids and exploration +100%;\n4. Clan creation "
+      "1. +%1% income in coins;\n2. Duel rewards +%2%;\n3. Raids and exploration +%3%;\n4. Clan creation "
       "and management.",
-      {duel_bonus});
+      {more_coins, more_for_duels, more_attempts});
 }
 
 }  // namespace lobby

@@ -6,6 +6,7 @@
 
 #include "core/fields.h"
 #include "lobby/data/game_session.h"
+#include "lobby/data/login_data.h"
 #include "lobby/data/records.h"
 #include "lobby/rules/achievements_set.h"
 #include "lobby/rules/all_items_database.h"
@@ -19,6 +20,7 @@
 
 namespace lobby {
 
+using platform::StaticConfig::PORTAL_SEAL2_ID, platform::StaticConfig::PORTAL_SEAL3_ID;
 using runtime::member;
 using runtime::Record;
 
@@ -52,7 +54,7 @@ std::string User::UIDFromQVUID(std::string_view qvuid) {
 }
 
 User::User(const GameSession& session)
-    : ResourceOwner(session.news), ItemOwner(session), DeckOwner(session.items) {}
+    : NamedResources(session.news), ItemOwner(session), DeckOwner(session.items), UserAllowances(session) {}
 
 void User::extractFlags(const Record& data) {
   constexpr std::uint32_t donator = 1 << 2;
@@ -66,6 +68,7 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   readResources(data, faults);
   bonus_hp_ = unsignedIn(data, UserKey::BONUS_HP) != 0;
   readTimes(data);
+  readAllowances(data, faults);
 
   clanTag = textIn(data, UserKey::CLAN_TAG);
   activeClanWar = textIn(data, UserKey::CLANWAR_ID);
@@ -93,10 +96,7 @@ void User::readNumbers(const Record& data, Faults& faults) {
   read(UserKey::RATING_ELO, rating_elo_);
   read(UserKey::LEAGUE, league_);
   read(UserKey::ACHIEVEMENTS, achmask_);
-  read(UserKey::EXPTS_EXTRA, exploration_.extra);
   read(UserKey::RESPTS_EXTRA, ressurection_.extra);
-  read(UserKey::VIP_BONUS_DAYS, vip_bonus_days_);
-  read(UserKey::RAID_TRIALS, raid_trials_);
 }
 
 void User::readTimes(const Record& data) {
@@ -105,17 +105,14 @@ void User::readTimes(const Record& data) {
   // The record contains the time from the registration to the last login.
   if (last_login_ms_) *last_login_ms_ += numberIn(data, UserKey::LAST_LOGIN_MS).value_or(0);
 
-  exploration_.regen_start_time = secondsFromMs(data, UserKey::EXPTS_REGEN_START_MS);
   ressurection_.regen_start_time = secondsFromMs(data, UserKey::RESPTS_REGEN_START_MS);
-  portal_shards_.regen_start_time = secondsFromMs(data, UserKey::PORTAL_SHARD_REGEN_START_MS);
-  weeklyevent_cd_end_time_ = secondsFromMs(data, UserKey::WEEKLYEVENT_CD_END_MS);
-  raid_trials_reset_time_ = secondsFromMs(data, UserKey::RAID_TRIALS_RESET_MS);
 }
 
 // Moves into `newer` what has to stay of this player, and then replaces this player by `newer`.
 void User::renew(User&& newer) {
   newer.achmask_ = achmask_;
   newer.takeOverItems(*this);
+  newer.moveTo(session());
   newer.keepUnsavedChanges(*this, newer);
   *this = std::move(newer);
 }
@@ -185,6 +182,66 @@ std::array<std::uint32_t, 3> User::evalClanWarPowers() const {
     for (std::size_t i = 0; i < powers.size(); ++i) powers[i] += powers_of_card[i];
   }
   return powers;
+}
+
+// Revival points
+
+std::uint32_t User::ressurectionPointsCap() const {
+  if (!clanTag) return 0;
+  const Clan* clan = session().cachedClan(*clanTag);
+  ASSERT(clan, clanTag->c_str());
+  return clan->valueOf(ClanBuildingType::FOUNTAIN);
+}
+
+RegeneratingPool::Rate User::ressurectionRate() const {
+  const double seconds_per_point = session().server_vars.RESSURECTION_POINTS_REGEN_SEC;
+  return {.cap = ressurectionPointsCap(), .period = seconds_per_point};
+}
+
+std::uint32_t User::ressurectionPoints() const {
+  return ressurection_.points(session().clock.now(), ressurectionRate());
+}
+
+std::optional<double> User::nextRessurectionPointRegenTime() const {
+  return ressurection_.secondsToNext(session().clock.now(), ressurectionRate());
+}
+
+void User::consumeRessurectionPoints(std::uint32_t amount) {
+  ASSERT(amount > 0);
+  ressurection_.consume(amount, session().clock.now(), ressurectionRate());
+}
+
+void User::increaseExtraRessurectionPoints(std::uint32_t amount) {
+  ressurection_.extra += amount;
+  session().news.onEarned(ResourceType::REVIVALPOINTS, amount);
+}
+
+// The portal and events
+
+std::uint32_t User::getPortalSealProgress(std::uint32_t idx) const {
+  switch (idx) {
+    case 0:
+      return regeneratedPortalShards();  // the white seal's shards regenerate with time
+    case 1:
+      return amountOf(PORTAL_SEAL2_ID);  // those of the other seals are items
+    case 2:
+      return amountOf(PORTAL_SEAL3_ID);
+  }
+  return 0;
+}
+
+void User::increasePortalSealProgress(const std::string& seal_sku_id) { addItem(seal_sku_id, 1); }
+
+// Players can participate while they lack one of the cards that can be won.
+bool User::canParticipateInEvent(std::string_view type) const {
+  if (type == WeeklyEventType::GOBLINS) return !missingCards(session().items.goblin_cards).empty();
+  if (type == WeeklyEventType::WARLOCK) return !missingCards(session().items.warlock_cards).empty();
+  return false;
+}
+
+bool User::firstDuelVictoryRewardAvailable() const {
+  const double next_reward_time = session().login->next_firstvictoryreward_time.value_or(0);
+  return session().clock.now() >= next_reward_time;
 }
 
 // Cards and trophies

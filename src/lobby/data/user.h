@@ -1,6 +1,6 @@
 // One player: the one who is logged in, or another one whose profile the lobby looks up. All values come from
-// the server, whose answers contain new totals. Nothing runs on a timer: values that refill or expire are
-// updated when they are read, so some getters change the object.
+// the server, whose answers contain new totals. Resources, items, decks, and what refills with time are
+// classes of their own. This one adds who the player is, and everything that needs several of them.
 #pragma once
 
 #include <array>
@@ -13,13 +13,14 @@
 
 #include "lobby/data/deck_owner.h"
 #include "lobby/data/item_owner.h"
-#include "lobby/data/resource_owner.h"
+#include "lobby/data/named_resources.h"
+#include "lobby/data/user_allowances.h"
 #include "lobby/rules/player_records.h"
 #include "lobby/rules/regenerating_pool.h"
 
 namespace lobby {
 
-class User : public ResourceOwner, public ItemOwner, public DeckOwner {
+class User : public NamedResources, public ItemOwner, public DeckOwner, public UserAllowances {
  public:
   // A player's id (qvuid) consists of the login platform's code, "@", and the player's id on that platform.
   static bool ValidQVUID(std::string_view qvuid);
@@ -78,49 +79,19 @@ class User : public ResourceOwner, public ItemOwner, public DeckOwner {
   void setBonusHP() { bonus_hp_ = true; }
   void consumeBonusHP() { bonus_hp_ = false; }
 
-  // Exploration and revival points. Extra points are spent before those that refill. The time until the next
-  // point is in seconds, and not set if the points are full.
-  std::uint32_t explorationPointsCap();
-  std::uint32_t explorationPoints();
-  std::optional<double> nextExplorationPointRegenTime();
-  void consumeExplorationPoints(std::uint32_t amount);
-  void increaseExtraExplorationPoints(std::uint32_t amount);
-  std::uint32_t ressurectionPointsCap() const;  // 0 unless the player's clan has a fountain
+  // Points for reviving bosses, which the fountain of the player's clan refills. Extra points are spent
+  // first.
+  std::uint32_t ressurectionPointsCap() const;  // 0 without a fountain
   std::uint32_t ressurectionPoints() const;
-  std::optional<double> nextRessurectionPointRegenTime() const;
+  std::optional<double> nextRessurectionPointRegenTime() const;  // seconds; not set if the points are full
   void consumeRessurectionPoints(std::uint32_t amount);
   void increaseExtraRessurectionPoints(std::uint32_t amount);
 
-  // The portal. Its first seal consists of four white shards, which regenerate with time.
-  std::uint32_t regeneratedPortalShards() const;
-  double whitePortalShardRegenTimer() const;  // seconds until the next shard; also runs if the seal is full
-  bool whitePortalSealReady() const { return regeneratedPortalShards() == 4; }
+  // The portal's three seals. The first one is the white one; the shards of the others are items.
   std::uint32_t getPortalSealProgress(std::uint32_t idx) const;  // number of shards of seal 0, 1 or 2
   void increasePortalSealProgress(const std::string& seal_sku_id);
-  void consumeWhitePortalSeal();
-  void speedupWhitePortalSeal();
-
-  // Returns when the VIP account ends; not set if the player has none. If the time is over, any bonus days
-  // extend the account, and are used up.
-  std::optional<double> vipEndsTime();
-  bool vipAccountActive() const;
-  std::uint32_t vipBonusDays() const { return vip_bonus_days_; }
-  void adjustVipStatus(std::optional<double> end_time) { vip_ends_time_ = end_time; }
-
-  // Raids
-  std::uint32_t raidTrials() const { return raid_trials_; }  // attempts left, without a renewal that is due
-  bool raidPossible() { return raidRenewalEndTime() == 0 && raid_trials_ > 0; }
-  std::uint32_t raidTrialsCap();
-  // Renews the attempts if that is due. Returns when the next renewal is due, or 0 if none is pending.
-  double raidRenewalEndTime();
-  std::uint32_t raidRenewalPrice();  // emeralds for skipping the rest of the wait
-  void renewRaidTrials();
-  void consumeRaidTrial();
 
   // Events
-  bool weeklyEventAttemptAllowed() const;
-  std::optional<double> nextWeeklyEventAttemptTime() const { return weeklyevent_cd_end_time_; }
-  void resetWeeklyEventCooldown(double end_time) { weeklyevent_cd_end_time_ = end_time; }
   bool canParticipateInEvent(std::string_view type) const;  // a WeeklyEventType
   bool firstDuelVictoryRewardAvailable() const;
 
@@ -128,21 +99,9 @@ class User : public ResourceOwner, public ItemOwner, public DeckOwner {
   bool decreaseCardAmount(const std::string& id);  // removes one copy; returns false if no copy is left
   void putTrophy(std::unique_ptr<InventoryTrophy> trophy);
 
-  // Fusing
+  // Recipes of the second fusion that the player has found; see fuse_recipe.h
   const std::vector<std::string>& knownFuse2Recipes() const { return fuse2_recipes_; }
   void appendFuse2Recipe(const std::string& id) { fuse2_recipes_.push_back(id); }
-  struct FuseRecipe {
-    std::string base, special;                 // ids of the two cards that are fused
-    std::uint32_t base_level, special_amount;  // required minimum of each
-    std::uint32_t lab_level;
-    std::optional<std::uint32_t> specials_owned;  // not set for a black card, which isn't used up
-    bool has_base = false, has_special = false, has_lab = false;
-  };
-  // Returns what the player needs to create this unit, and has of it. Not set if the unit has no recipe.
-  std::optional<FuseRecipe> fuseRecipe(const InventoryUnitCardSKU& sku) const;
-  // Whether the player has everything that this unit's recipe needs.
-  bool fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const;
-  bool hasAnyFuseRecipesApplicable() const;  // whether the player can create a new unit by fusing
 
   // Achievements
   std::uint32_t achievementsMask() const { return achmask_; }
@@ -154,10 +113,7 @@ class User : public ResourceOwner, public ItemOwner, public DeckOwner {
   void readNumbers(const runtime::Record& data, Faults& faults);
   void readTimes(const runtime::Record& data);
 
-  std::uint32_t increasedByVip(std::int32_t cap);
-  RegeneratingPool::Rate explorationRate();
   RegeneratingPool::Rate ressurectionRate() const;
-  RegeneratingPool::Rate portalShardRate() const;
 
   std::string qvuid_;
   std::uint32_t flags_ = 0;
@@ -169,11 +125,7 @@ class User : public ResourceOwner, public ItemOwner, public DeckOwner {
   std::uint32_t rating_ = 0, rating_elo_ = 0, league_ = 0;
   bool bonus_hp_ = false;
 
-  // Times are seconds of the game clock.
-  RegeneratingPool exploration_, ressurection_, portal_shards_;
-  std::optional<double> vip_ends_time_, raid_trials_reset_time_, weeklyevent_cd_end_time_;
-  std::uint32_t vip_bonus_days_ = 0, raid_trials_ = 0;
-
+  RegeneratingPool ressurection_;
   std::vector<std::string> fuse2_recipes_;
   std::uint32_t achmask_ = 0;
 };

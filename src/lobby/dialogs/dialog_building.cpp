@@ -57,7 +57,8 @@ std::int32_t loadMinutes(const GameSession& session, const InventoryBuildingMine
 std::string describeMine(const GameSession& session, const InventoryBuildingMine& mine) {
   const core::Language& language = session.language;
   const std::string& kind = mine.sku().id;
-  const std::string_view resource = language.tr(BuildingKind::of(kind).effect);  // such as "coins"
+  const std::string_view resource =
+      language.tr(BuildingKind::of(kind).mine.resource_name);  // such as "coins"
 
   const auto reward = static_cast<std::int32_t>(session.mineReward(mine));
   const std::string pieces =

@@ -7,7 +7,7 @@
 namespace lobby {
 
 void Dialog_Recipe::fillup(ItemIcons& icons, const AllItemsDatabase& items, const InventoryUnitCardSKU& card,
-                           const User::FuseRecipe& recipe) {
+                           const FuseRecipe& recipe) {
   const auto* base_kind = items.find<InventoryUnitCardSKU>(recipe.base);
   const auto* special_kind = items.find<InventorySpecialCardSKU>(recipe.special);
   const auto* lab = items.find<InventoryBuildingSKU>(BuildingType::ALCHEMYLAB);

@@ -1,7 +1,7 @@
 // The ingredients of a fused card. Those that the player lacks are grey.
 #pragma once
 
-#include "lobby/data/user.h"
+#include "lobby/data/fuse_recipe.h"
 #include "lobby/dialogs/card_placeholder.h"
 
 namespace lobby {
@@ -11,7 +11,7 @@ class Dialog_Recipe : public Symbol {
   explicit Dialog_Recipe(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_recipe") {}
   // `card` is the result of the fusion. `recipe` also says which ingredients the player has.
   void fillup(ItemIcons& icons, const AllItemsDatabase& items, const InventoryUnitCardSKU& card,
-              const User::FuseRecipe& recipe);
+              const FuseRecipe& recipe);
 
   Button &btn_close = child("btn_close"), &btn_goto_fuse = child("btn_goto_fuse"),
          &btn_result_card = child("btn_result_card");

@@ -67,7 +67,8 @@ void Home::updateMarks() {
   screen.wg_play_exclamation.visible =
       user.explorationPoints() > 0 || user.raidPossible() || user.firstDuelVictoryRewardAvailable();
   screen.wg_portal_exclamation.visible = user.whitePortalSealReady();
-  screen.wg_deck_exclamation.visible = user.hasAnyFuseRecipesApplicable();
+  screen.wg_deck_exclamation.visible =
+      hasAnyFuseRecipesApplicable(user, client_.session->server_vars, client_.items);
 
   const Clan* clan = client_.session->user_clan();
   const bool can_clan_fight = clan && clan->readyForClanWars();

@@ -82,7 +82,7 @@ void KeyGifts::postReply(const std::string& requester) {
 // Friends have sent keys
 
 void KeyGifts::showReceived(Callback on_end) {
-  const std::vector<std::string>& senders = client_.session->chestkey_senders;
+  const std::vector<std::string>& senders = client_.session->notices.chestkey_senders;
   if (senders.empty()) return on_end();
   const auto show_notice = [this, on_end = std::move(on_end)](bool) {
     const std::string_view title = client_.language.tr("КЛЮЧИ", "TROPHY KEYS");
@@ -94,7 +94,7 @@ void KeyGifts::showReceived(Callback on_end) {
 // Says how many keys the player has received, and from whom.
 std::string KeyGifts::noticeOfKeys() const {
   const core::Language& language = client_.language;
-  const auto key_count = static_cast<std::int32_t>(client_.session->chestkey_senders.size());
+  const auto key_count = static_cast<std::int32_t>(client_.session->notices.chestkey_senders.size());
   const std::string keys = language.trCount(
       key_count, {"ключ от трофейного ларца", "ключа от трофейных ларцов", "ключей от трофейных ларцов"},
       {"trophy key", "trophy keys", "trophy keys"});
@@ -122,7 +122,7 @@ KeyGifts::Senders KeyGifts::knownSenders() const {
   constexpr std::size_t max_name_length = 20, max_list_length = 50;
   const GameSession& session = *client_.session;
   std::vector<std::string> uids;  // each sender once
-  for (const std::string& uid : session.chestkey_senders) runtime::addOnce(uids, uid);
+  for (const std::string& uid : session.notices.chestkey_senders) runtime::addOnce(uids, uid);
 
   Senders senders;
   std::size_t list_length = 0;  // without the commas

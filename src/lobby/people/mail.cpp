@@ -20,8 +20,7 @@ Mail::Mail(Client& client)
 void Mail::showMailbox() {
   client_.track.CustomEvent(Metric::VISIT_MAILBOX);
   Mailbox& mailbox = client_.session->mailbox;
-  const bool is_up_to_date = mailbox.had_initial_fetch() && !mailbox.has_unfetched_mail;
-  if (is_up_to_date) {
+  if (mailbox.isUpToDate()) {
     mailbox.removeDeleted();
     showEntries();
   } else {

@@ -21,7 +21,6 @@ struct BuildingKind {
     HAS_SCREEN = 8,
     NEEDED_FOR_CITADEL = 16,  // must reach the citadel's level before the citadel can be upgraded
   };
-  // What replaces %1 in `effect`
   enum Value {
     NUMBER,  // the first value configured for the building's level
     TIER,    // the name of a card tier
@@ -31,6 +30,7 @@ struct BuildingKind {
 
   struct Mine {
     const char* resource = nullptr;  // a ResourceType
+    core::Text resource_name{};      // such as "coins"
     const char* picture = nullptr;   // shown on the mine's screen
     core::Text found{};              // the message when the player collects the resource
     std::optional<platform::Metric::Id> collect_metric{};
@@ -38,9 +38,9 @@ struct BuildingKind {
 
   std::string_view id;
   core::Text name;
-  core::Text tagline;  // shown to players who don't own it yet
-  core::Text effect;   // shown to its owners; for a mine, the name of its resource
-  Value value = NUMBER;
+  core::Text tagline;       // shown to players who don't own it yet
+  core::Text effect = {};   // shown to its owners; mines show their yield instead
+  Value value = NUMBER;     // what replaces %1 in `effect`
   std::string_view place;   // name of its place on the board: "smith" for wg_smith and btn_selector_smith
   std::string_view symbol;  // the layout that shows it
   std::uint32_t traits = 0;

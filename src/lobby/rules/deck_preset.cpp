@@ -86,7 +86,8 @@ void DeckPreset::reinit(std::string_view source) {
   *this = std::move(new_deck);
 }
 
-// `card` is null for cards that aren't in the catalogue.
+// `card` is null for cards that aren't in the catalogue. Decks of other players may contain them. They count
+// as special cards.
 static bridge::CardKind battleKindOf(const InventoryCardSKU* card) {
   const std::uint32_t category = card ? card->category() : CardCategoryType::SPECIAL;
   if (category == CardCategoryType::UNIT) return bridge::UNITS;

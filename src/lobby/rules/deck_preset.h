@@ -28,7 +28,7 @@ class DeckPreset {
   void setCardsNumber(const std::string& id, std::uint32_t amount);  // 0 removes the card
   void appendCard(const std::string& id, std::uint32_t amount);
 
-  // Numbers of copies
+  // Numbers of copies. These, and the lists of ids below, throw if a card isn't in the catalogue.
   std::uint32_t unit_cards_num() const { return copiesOfKind(Kind::unit); }
   std::uint32_t support_cards_num() const { return copiesOfKind(Kind::support); }
   std::uint32_t special_cards_num() const { return copiesOfKind(Kind::special); }
@@ -37,8 +37,8 @@ class DeckPreset {
     return unit_cards_num() == MAX_UNIT_CARDS && support_cards_num() == MAX_SUPPORT_CARDS;
   }
 
-  // The ids of the cards; `allIds` also contains their numbers of copies
-  const Cards& allIds() const { return cards_; }
+  const Cards& allIds() const { return cards_; }  // with their numbers of copies
+  // Only the ids
   std::vector<std::string> allUnitCardIds() const { return idsOfKind(Kind::unit); }
   std::vector<std::string> allSupportCardIds() const { return idsOfKind(Kind::support); }
   std::vector<std::string> allSpecialCardIds() const { return idsOfKind(Kind::special); }
@@ -46,13 +46,16 @@ class DeckPreset {
   // The format in which the server stores decks: each card's id and number of copies, as in
   // "c_red_monk:2;d_red_arrow:1"
   std::string serialize() const;
-  void deserialize(std::string_view source);  // adds the cards to the deck; throws if an entry is malformed
-  void reinit(std::string_view source);       // replaces the deck, which then counts as saved
+  // Sets the numbers of copies of these cards, and leaves the others unchanged. Throws if an entry is
+  // malformed.
+  void deserialize(std::string_view source);
+  void reinit(std::string_view source);  // replaces the deck, which then counts as saved
   bool altered() const { return has_unsaved_changes_; }
   void markSaved() { has_unsaved_changes_ = false; }
 
-  // Converts the deck to the format that battles use: the cards with their numbers of copies, and what the
-  // levels of upgraded cards add to their values. `card_levels` contains the levels by card id.
+  // Converts the deck, which may be another player's, to the format that battles use: the cards with their
+  // numbers of copies, and what the levels of upgraded cards add to their values. `card_levels` contains the
+  // levels by card id.
   std::pair<bridge::CardCounts, bridge::Grinds> extractGameplayForm(const Cards& card_levels) const;
 
  private:

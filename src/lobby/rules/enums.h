@@ -1,4 +1,6 @@
-// The lobby's small enumerations. The server uses the same numbers and texts.
+// Enumerations of the lobby and the server, with the names that players see. Values that are part of records
+// and messages are plain numbers or texts, which a struct groups. Those that only select a tab are enum
+// classes.
 #pragma once
 
 #include <array>
@@ -60,7 +62,7 @@ struct CardCategoryType {
 // The tabs of the deck editor
 enum class DeckCategory : std::uint32_t { UNIT, SUPERUNIT, WEAPON, SPELL, SPECIAL, NUM_CATEGORIES };
 
-// Battles
+// Duels, leagues and ranks
 struct DuelResultType {
   // Converts the server's result code to one of bridge::result, as seen by the first (0) or second (1) player
   // of the duel. Returns "" for unknown codes.
@@ -121,6 +123,7 @@ struct MilitaryRankType {
   static_assert(!names.back().en.empty());
 };
 
+// Kingdom and events
 struct WeeklyEventType {
   static constexpr char GOBLINS[] = "GOBLINS", WARLOCK[] = "WARLOCK";
   static constexpr std::array<std::string_view, 2> all_known{GOBLINS, WARLOCK};
@@ -138,15 +141,16 @@ struct TrophyChestType {
   static constexpr char SMALL[] = "SMALL", MEDIUM[] = "MEDIUM", BIG[] = "BIG";
 };
 
-// What players earn and pay with
+// What players earn and pay with. resources.h describes most of these.
 struct ResourceType {
   static constexpr char COINS[] = "coins", EMERALDS[] = "emeralds", CATALYSTS[] = "catalysts",
                         MINERS[] = "miners", SPECIALCARDS[] = "specialcards", SCROLLS[] = "scrolls",
                         RUNES[] = "runes", TOMES[] = "tomes", HEARTS[] = "hearts", CHESTKEYS[] = "chestkeys",
-                        HONOR[] = "honor", EXPLORATIONPOINTS[] = "expts", LOTTERYTICKETS[] = "lottery",
-                        RAIDS[] = "raids";
+                        HONOR[] = "honor", EXPLORATIONPOINTS[] = "expts", REVIVALPOINTS[] = "respts",
+                        LOTTERYTICKETS[] = "lottery", RAIDS[] = "raids";
 };
 
+// The resources in which prices are given
 struct CurrencyType {
   enum : std::uint32_t {
     CURRENCY_COINS,

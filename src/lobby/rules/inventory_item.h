@@ -17,7 +17,7 @@ class InventoryItem {
   explicit InventoryItem(const InventorySKU& sku) : sku_(&sku) {}
   virtual ~InventoryItem() = default;
   const InventorySKU& sku() const { return *sku_; }
-  virtual void assign(const InventoryItem& other) { *this = other; }  // `other` has the same class
+  virtual void assign(const InventoryItem& other) { *this = other; }  // copies an item of the same class
 
   std::uint32_t amount = 1;
 
@@ -25,7 +25,9 @@ class InventoryItem {
   const InventorySKU* sku_;
 };
 
-// The base of a class `Item`, which adds something to `Base`. `Kind` is the class of its item kinds.
+// Each class of items is derived from `Base` by way of this one, so that assign() copies all of its members,
+// and sku() returns the class of its kinds:
+//   class InventoryTrophy : public ItemOf<InventoryTrophy, InventoryItem, InventoryTrophySKU>
 template <class Item, class Base, class Kind>
 class ItemOf : public Base {
  public:
@@ -42,9 +44,8 @@ class InventoryCard : public ItemOf<InventoryCard, InventoryItem, InventoryCardS
   using ItemOf::ItemOf;
   std::uint32_t level() const { return level_; }
   virtual void setLevel(std::uint32_t level) { level_ = level; }
-  virtual double rankValue() const {
-    return static_cast<double>(level_) * level_;
-  }  // higher for better cards
+  // Higher for better cards
+  virtual double rankValue() const { return static_cast<double>(level_) * level_; }
 
   std::uint32_t limit_bonus = 0;  // additional copies allowed in a deck, beyond the kind's limit
 

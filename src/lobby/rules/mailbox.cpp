@@ -36,7 +36,7 @@ struct MailLine {
   };
 };
 
-// Reads a mail from its lines. Only the resource may be missing.
+// Only the resource may be missing.
 ReceivedMail readMail(const std::vector<std::string>& lines) {
   ReceivedMail mail;
   const std::string_view time_sent = lines[MailLine::TIME_SENT];
@@ -82,7 +82,8 @@ void Mailbox::init(std::string_view packed, runtime::Log& log) {
     received.push_back(readMail(lines));
   }
   entries = std::move(received);  // only now, since a broken list throws and changes nothing
-  needs_fetch = false;
+  has_unfetched_mail = false;
+  may_have_missed_mail = false;
 }
 
 void Mailbox::removeDeleted() {

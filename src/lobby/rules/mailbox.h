@@ -20,15 +20,16 @@ struct Mailbox {
     FLAG_FROM_ADMINISTRATION = 16
   };
 
-  bool has_unfetched_mail = false;
   std::optional<std::vector<ReceivedMail>> entries;  // not set until the first fetch
-  bool needs_fetch = false;                          // the server may have newer mail
-  bool had_initial_fetch() const { return entries.has_value() && !needs_fetch; }
+  bool had_initial_fetch() const { return entries.has_value(); }
+  bool has_unfetched_mail = false;    // the server has announced new mail; shown to the player
+  bool may_have_missed_mail = false;  // an announcement may have got lost, since the connection was broken
+  bool isUpToDate() const { return had_initial_fetch() && !has_unfetched_mail && !may_have_missed_mail; }
 
-  // Reads the packed list that a fetch returns. Mail of unknown types is left out. A broken list throws and
-  // changes nothing.
+  // Replaces the entries by the packed list that a fetch returns. Mail of unknown types is left out. A broken
+  // list throws and changes nothing.
   void init(std::string_view packed, runtime::Log& log);
-  void removeDeleted();
+  void removeDeleted();  // mail that the player has deleted stays in `entries` until then
 };
 
 }  // namespace lobby

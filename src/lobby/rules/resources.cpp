@@ -94,16 +94,27 @@ static constexpr Resource rows[] = {
 };
 const std::span<const Resource> resources = rows;
 
-const Resource* findResource(std::string_view name) {
+// What players can win besides the resources. The amounts are stored elsewhere.
+struct OtherReward {
+  std::string_view type;  // a ResourceType
+  const char* icon;
+};
+static constexpr OtherReward other_rewards[] = {{ResourceType::SPECIALCARDS, "icon_specialcard"},
+                                                {ResourceType::HEARTS, "icon_heart"},
+                                                {ResourceType::EXPLORATIONPOINTS, "icon_expts"},
+                                                {ResourceType::LOTTERYTICKETS, "icon_lottery"},
+                                                {ResourceType::RAIDS, "icon_raid"}};
+
+const Resource* findResource(std::string_view name_or_key) {
   for (const Resource& resource : rows) {
-    if (resource.name == name || resource.total_key == name) return &resource;
+    if (resource.name == name_or_key || resource.total_key == name_or_key) return &resource;
   }
   return nullptr;
 }
 
-const Resource& resourceOf(std::string_view name) {
-  const Resource* resource = findResource(name);
-  ASSERT(resource, std::string(name).c_str());
+const Resource& resourceOf(std::string_view name_or_key) {
+  const Resource* resource = findResource(name_or_key);
+  ASSERT(resource, std::string(name_or_key).c_str());
   return *resource;
 }
 
@@ -111,12 +122,9 @@ const char* resourceIcon(std::string_view type) {
   for (const Resource& resource : rows) {
     if (resource.name == type) return resource.icon;
   }
-  // These types aren't in `resources`, because their amounts are stored elsewhere.
-  if (type == ResourceType::SPECIALCARDS) return "icon_specialcard";
-  if (type == ResourceType::HEARTS) return "icon_heart";
-  if (type == ResourceType::EXPLORATIONPOINTS) return "icon_expts";
-  if (type == ResourceType::LOTTERYTICKETS) return "icon_lottery";
-  if (type == ResourceType::RAIDS) return "icon_raid";
+  for (const OtherReward& reward : other_rewards) {
+    if (reward.type == type) return reward.icon;
+  }
   return nullptr;
 }
 

@@ -23,7 +23,7 @@ struct Resource {
   const char* bought_key = nullptr;  // the same for the part bought with money; null if there is none
   struct Statistic {
     const char* name;
-    std::uint32_t PlayerStats::*value;
+    std::uint32_t PlayerStats::*value;  // such as &PlayerStats::runes_earned
   };
   std::optional<Statistic> earned = {};  // the total ever earned; not set if it isn't counted
 
@@ -37,12 +37,8 @@ struct Resource {
   bool in_analytics = true;     // gains are reported to analytics
 
   // Returns the address of a statistic such as `stats.runes_earned`. Null if the total isn't counted
-  std::uint32_t* earnedIn(PlayerStats& stats) const {
-    if (!earned) return nullptr;
-    std::uint32_t PlayerStats::*statistic = earned->value;  // such as &PlayerStats::runes_earned
-    return &(stats.*statistic);
-  }
-  bool isInInventory() const { return !caption.en.empty(); }
+  std::uint32_t* earnedIn(PlayerStats& stats) const { return earned ? &(stats.*earned->value) : nullptr; }
+  bool isInInventory() const { return !caption.en.empty(); }  // whether the player info screen shows it
   // The amount in words, such as "5 runes"
   std::string count(const core::Language& language, std::uint32_t amount) const {
     return language.trCount(static_cast<std::int32_t>(amount), ru, en);
@@ -50,11 +46,12 @@ struct Resource {
 };
 
 extern const std::span<const Resource> resources;
-// These find a resource by its `name` or `total_key`.
-const Resource* findResource(std::string_view name);  // null if unknown
-const Resource& resourceOf(std::string_view name);    // throws if unknown
+// These find a resource by its `name` or its `total_key`, since records and messages contain both. No
+// resource's name is the key of another one.
+const Resource* findResource(std::string_view name_or_key);  // null if unknown
+const Resource& resourceOf(std::string_view name_or_key);    // throws if unknown
 
-// The picture of any ResourceType, including those that aren't in `resources`. Null if the type is unknown
+// The picture of a ResourceType. Null if the type is unknown
 const char* resourceIcon(std::string_view type);
 
 }  // namespace lobby

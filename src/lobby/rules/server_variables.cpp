@@ -184,10 +184,12 @@ ServerVariables::ServerVariables(const Record& config, Faults& faults) {
 void ServerVariables::readSession(const Record& session, Faults& faults) {
   ConfigReader reader("session", session, faults);
   reader.read("clanwar_team_size", CLANWAR_TEAM_SIZE);
+  league_thresholds.clear();
   for (const std::string& threshold : reader.requiredItems("league_thresholds", ",")) {
     league_thresholds.push_back(toAmount(threshold));
   }
   inapp_pricelist = runtime::share(reader.required("inapp_pricelist", Record::value_t::object));
+  inapp_price_tiers.clear();
   for (const Record& factor : reader.required("inapp_pricetiers", Record::value_t::array)) {
     inapp_price_tiers.push_back(runtime::toNumber(factor));
   }

@@ -84,9 +84,11 @@ struct ServerVariables {
   // Unlocking a unit's skill costs tomes. Returns the price in emeralds for those that the player lacks.
   std::uint32_t UnitCardSkillUnlockEmeraldsPrice(unsigned tier, unsigned paid_tomes) const;
 
-  // Buildings. Each has a table of values, mostly with one row for each level. Most tables only have one
-  // column. These are further columns of mines, the laboratory and the warehouse.
-  static constexpr unsigned MINE_MINUTES = 1, MINE_SLOTS = 2, FUSING_PRICE = 1, CHEST_TIME_SAVED = 1;
+  // Buildings. Each has a table of values, mostly with one row for each level. Column 0 contains the
+  // building's main value. Some tables have further columns:
+  static constexpr unsigned MINE_MINUTES = 1, MINE_SLOTS = 2;  // of mines
+  static constexpr unsigned FUSING_PRICE = 1;                  // of the laboratory
+  static constexpr unsigned CHEST_TIME_SAVED = 1;              // of the warehouse, in percent
   // Returns a value of the building's table; 0 if there is no such row or column.
   std::int32_t buildingValue(std::string_view id, unsigned row, unsigned column = 0) const;
   unsigned buildingRows(std::string_view id) const;  // the number of rows in the building's table
@@ -97,8 +99,9 @@ struct ServerVariables {
   // Returns how long a mine needs for one load. The masonry of the player's clan shortens this time.
   // `masonry` is its level, and isn't set if there is none.
   double mineMinutes(std::string_view id, unsigned level, std::optional<unsigned> masonry) const;
-  // A reward in coins, increased by the bonus of the player's rank. VIP then adds 50 % or, in duels,
-  // softcurrency_mod percent.
+  // A reward in coins, increased by the bonus of the player's rank. VIP then adds VIP_INCOME_BONUS or, in
+  // duels, softcurrency_mod percent.
+  static constexpr std::int32_t VIP_INCOME_BONUS = 50;
   std::uint32_t earnedCoins(std::uint32_t reward, std::uint32_t rank, bool vip, bool in_duel = false) const;
   // Emeralds for finishing the building's current upgrade at once; `now` is a time of the game clock
   std::uint32_t buildingUpgradeSpeedupPrice(const class InventoryBuilding& building, double now) const;

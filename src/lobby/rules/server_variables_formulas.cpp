@@ -127,7 +127,7 @@ std::uint32_t ServerVariables::earnedCoins(std::uint32_t reward, std::uint32_t r
     const std::int32_t percent = 100 + vip_params.softcurrency_mod;
     return toWholeNumber(std::ceil(coins * percent / 100));
   }
-  const double vip_bonus = std::floor(coins / 2);  // 50%
+  const double vip_bonus = std::floor(coins * VIP_INCOME_BONUS / 100);
   return toWholeNumber(coins + vip_bonus);
 }
 

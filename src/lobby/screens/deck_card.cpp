@@ -4,6 +4,7 @@
 #include "core/colors.h"
 #include "gui/card_icon.h"
 #include "gui/gui.h"
+#include "lobby/data/fuse_recipe.h"
 #include "lobby/data/game_session.h"
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/enums.h"
@@ -65,7 +66,7 @@ void DeckCard::addRecipe(Look& look, const InventoryUnitCardSKU& card, const Gam
   const bool needs_recipe = card.subtier == CardSubtierType::SUBTIER_FUSE2;
   look.recipe_known = needs_recipe && runtime::holds(user.knownFuse2Recipes(), card.id);
   const bool is_allowed = !look.out_of_league && (!needs_recipe || look.recipe_known);
-  look.fusible = is_allowed && user.fuseRecipeApplicable(card);
+  look.fusible = is_allowed && fuseRecipeApplicable(user, session.server_vars, card);
 
   if (card.tierless()) {  // other cards have no shards
     const InventoryItem* shards = user.inventoryGenericItem(card.card_shard_id);

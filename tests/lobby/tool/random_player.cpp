@@ -6,6 +6,7 @@
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/local_battles.h"
 #include "lobby/battles/matchmaking.h"
+#include "lobby/data/fuse_recipe.h"
 #include "lobby/data/login_data.h"
 #include "lobby/device_alert.h"
 #include "lobby/lessons/tutorial.h"
@@ -364,7 +365,8 @@ void RandomPlayer::showRecipe() {
   const bool isKnownToAll = foundRecipes.empty() || chance(0.5);
   const InventoryUnitCardSKU& card = anyOf(isKnownToAll ? client().items.fuse1_cards : foundRecipes);
   const bool isOwned = user.inventoryCard(card.id) != nullptr;
-  if (!isOwned && user.fuseRecipe(card)) client().navigator.showRecipe(card, /*on_card_fused=*/{});
+  if (!isOwned && fuseRecipe(user, client().session->server_vars, card))
+    client().navigator.showRecipe(card, /*on_card_fused=*/{});
 }
 
 // Shows the clan's altar for a random card, if the player owns it.
