@@ -54,7 +54,7 @@ static std::string drawUnfusedCard(Game& game, const lobby::ItemIds& cards, cons
 // Returns the cards that may replace one of the player's cards: those of the same kind and tier. Cards
 // without a tier are replaced by those of the league's highest tier. Returns null for golden cards, which
 // bots don't have.
-static const lobby::ItemIds* replacementsFor(const std::string& card, const Player& player) {
+static const lobby::CatalogueList* replacementsFor(const std::string& card, const Player& player) {
   const lobby::AllItemsDatabase& items = player.rules.items;
   std::uint32_t tier = items.find<lobby::InventoryCardSKU>(card)->tier;
   if (tier == 0) tier = player.league() + 1;  // leagues count from 0, tiers from 1
@@ -70,7 +70,7 @@ static BotsCards drawBotsCards(Game& game, const Player& player) {
   BotsCards botsCards;
   const lobby::DeckPreset playersDeck = player.deck();
   for (const auto& [card, copies] : playersDeck.allIds()) {
-    const lobby::ItemIds* replacements = replacementsFor(card, player);
+    const lobby::CatalogueList* replacements = replacementsFor(card, player);
     if (!replacements) continue;
     const std::string botsCard = drawUnfusedCard(game, *replacements, botsCards);
     ReplacedCards& sums = botsCards[botsCard];

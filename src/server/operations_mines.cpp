@@ -21,9 +21,9 @@ static InventoryBuildingMine mineOf(const Player& player, const std::string& id)
   const bool isMine = runtime::holds(player.rules.items.mines, id);
   rejectUnless(isMine, "not a mine");
   const auto* kind = player.rules.items.find<lobby::InventoryBuildingSKU>(id);
-  const std::uint32_t level = player.itemValue(id, ItemKey::LEVEL);
   const unsigned levelCount = player.rules.variables.buildingRows(id);
-  InventoryBuildingMine mine(*kind, level, levelCount);
+  InventoryBuildingMine mine(*kind, levelCount);
+  mine.setLevel(player.itemValue(id, ItemKey::LEVEL));
   const Record& slots = member(player.session(), id);  // such as "m;-;12345;": a robot, nobody, a friend
   mine.deserialize(toText(slots));
   return mine;

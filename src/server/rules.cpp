@@ -90,7 +90,7 @@ static void throwIfIncomplete(const Record& file, const lobby::ServerVariables& 
   if (variables.dailybonus_tab.size() != 6) faults.add("config.dailybonus_tab", "not six days");
 
   const auto goodsForSale = {&items.boosters, &items.catalysts, &items.chests, &items.elixirs, &items.vips};
-  for (const lobby::ItemIds* goods : goodsForSale) {
+  for (const lobby::CatalogueList* goods : goodsForSale) {
     for (const std::string& id : *goods) {
       const bool hasPrice = variables.shop_pricelist.contains(id);
       if (!hasPrice) faults.add("config.SHOP_PRICELIST", "no price for " + id);

@@ -18,7 +18,7 @@ namespace server {
 static Recruit::Powers powersOf(const Player& player) {
   const lobby::AllItemsDatabase& items = player.rules.items;
   Recruit::Powers powers{};
-  for (const lobby::ItemIds* cards : {&items.unit_cards, &items.spell_cards, &items.weapon_cards}) {
+  for (const lobby::CatalogueList* cards : {&items.unit_cards, &items.spell_cards, &items.weapon_cards}) {
     for (const std::string& card : *cards) {
       if (!player.ownsCard(card)) continue;
       const auto* sku = items.find<lobby::InventoryCardSKU>(card);

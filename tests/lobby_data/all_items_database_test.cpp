@@ -15,7 +15,7 @@ const core::Language english(core::Language::english), russian(core::Language::r
 TEST(AllItemsDatabase, itemDatabaseContainsEveryItemOnce) {
   const AllItemsDatabase items(cardDatabase());
   std::set<std::string_view> ids;
-  for (const ItemIds* list :
+  for (const CatalogueList* list :
        {&items.unit_cards, &items.spell_cards, &items.weapon_cards, &items.special_cards, &items.boosters,
         &items.catalysts, &items.chests, &items.vips, &items.elixirs, &items.respotions,
         &items.factioncardshards, &items.military_ranks, &items.buildings, &items.trophies}) {
@@ -62,7 +62,7 @@ TEST(AllItemsDatabase, tierlessCardsAreSpecialCardsAndTheRemainingUnits) {
   const AllItemsDatabase items(cardDatabase());
   const CategorizedCardSet& tierless = items.cards_by_tier[CardTierType::NO_TIER];
   EXPECT_EQ(tierless.units.size(), items.unit_cards.size() - numTiers * unitsPerTier);
-  EXPECT_EQ(tierless.specials, items.special_cards);
+  EXPECT_THAT(tierless.specials, testing::ElementsAreArray(items.special_cards));
   EXPECT_EQ(tierless.spells.size(), 0u) << "all spells have a tier";
   EXPECT_EQ(tierless.weapons.size(), 0u) << "all weapons have a tier";
 }
@@ -76,7 +76,7 @@ TEST(AllItemsDatabase, unknownCategoryOfCardsIsRejected) {
 // The database knows the ids of all cards. Their values are read from cards.json.
 TEST(AllItemsDatabase, itemDatabaseMatchesTheCardFile) {
   const AllItemsDatabase items(cardDatabase());
-  for (const ItemIds* list :
+  for (const CatalogueList* list :
        {&items.unit_cards, &items.spell_cards, &items.weapon_cards, &items.special_cards}) {
     for (const std::string& id : *list) {
       const std::uint32_t copiesInADeck = items.find<InventoryCardSKU>(id)->limit;
@@ -145,7 +145,8 @@ TEST(AllItemsDatabase, cardsAreFoundByIdAndSubtier) {
   EXPECT_FALSE(items.find("d_green_stench")) << "players can't own it: only a skill puts it on the board";
   EXPECT_FALSE(items.find<InventorySpellCardSKU>("c_red_musketer")) << "the musketeer is a unit";
 
-  EXPECT_EQ(items.GatherFusedCardIds(CardSubtierType::SUBTIER_FUSE2), items.fuse2_cards);
+  EXPECT_THAT(items.GatherFusedCardIds(CardSubtierType::SUBTIER_FUSE2),
+              testing::ElementsAreArray(items.fuse2_cards));
   EXPECT_THAT(items.GatherFusedCardIds(CardSubtierType::NO_SUBTIER), IsEmpty())
       << "cards without a subtier aren't fused";
 

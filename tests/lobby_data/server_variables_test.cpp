@@ -158,13 +158,13 @@ TEST_F(ServerFile, everyItemForSaleHasAPrice) {
   for (const auto& [id, price] : variables.shop_pricelist) {
     EXPECT_TRUE(items.find(id)) << id << " has a price, but there is no such item";
   }
-  for (const ItemIds* list : {&items.boosters, &items.catalysts, &items.chests, &items.elixirs, &items.vips,
-                              &items.allowed_buildings, &items.allowed_clan_buildings}) {
+  for (const CatalogueList* list : {&items.boosters, &items.catalysts, &items.chests, &items.elixirs,
+                                    &items.vips, &items.allowed_buildings, &items.allowed_clan_buildings}) {
     for (const std::string& id : *list) {
       EXPECT_TRUE(variables.shop_pricelist.contains(id)) << id << " has no price";
     }
   }
-  for (const ItemIds* list : {&items.respotions, &items.factioncardshards, &items.military_ranks}) {
+  for (const CatalogueList* list : {&items.respotions, &items.factioncardshards, &items.military_ranks}) {
     for (const std::string& id : *list) {
       EXPECT_TRUE(variables.clanshop_pricelist.contains(id)) << id << " has no price in the clan shop";
     }
@@ -222,7 +222,7 @@ TEST_F(ServerFile, buildingsHaveAllValuesOfALevel) {
 }
 
 TEST_F(ServerFile, everyFusedCardHasARecipeOfItsOwnTier) {
-  for (const ItemIds* list : {&items.fuse1_cards, &items.fuse2_cards}) {
+  for (const CatalogueList* list : {&items.fuse1_cards, &items.fuse2_cards}) {
     for (const std::string& id : *list) {
       EXPECT_TRUE(variables.fusing_recipes.contains(id)) << id << " has no recipe";
     }

@@ -125,7 +125,7 @@ TEST(ViewsTogether, EveryItemThatCanBeBoughtOrBuiltHasAnIcon) {
       EXPECT_GT(icon->width(), 1) << id << ": the icon is empty";
     }
   };
-  for (const lobby::ItemIds* list :
+  for (const lobby::CatalogueList* list :
        {&items.boosters, &items.catalysts, &items.chests, &items.vips, &items.elixirs, &items.respotions,
         &items.factioncardshards, &items.military_ranks, &items.buildings}) {
     expectIcons(*list);

@@ -630,7 +630,7 @@ struct RandomRequests : GameFixture {
   // Ids and other texts that requests may contain
   void collectKnownIds() {
     const lobby::AllItemsDatabase& items = rules().items;
-    for (const lobby::ItemIds* ids :
+    for (const lobby::CatalogueList* ids :
          {&items.unit_cards, &items.special_cards, &items.fuse2_cards, &items.boosters, &items.catalysts,
           &items.chests, &items.elixirs, &items.vips, &items.mines, &items.trophies, &items.goblin_cards,
           &items.warlock_cards}) {

@@ -40,8 +40,9 @@ class UserAllowances {
   void speedupWhitePortalSeal();
 
   // Raids. When the last attempt is used, the player waits until all of them are renewed.
-  // Only `raidTrials` leaves out a renewal that is due; the others carry it out first.
+  // If a renewal is due, `raidTrials` leaves it out, but the functions that aren't const carry it out first.
   std::uint32_t raidTrials() const { return raid_trials_; }  // attempts left
+  std::uint32_t raidTrialsCap() const;
   bool raidPossible();
   double raidRenewalEndTime();       // 0 if the player isn't waiting
   std::uint32_t raidRenewalPrice();  // emeralds for skipping the rest of the wait
@@ -62,7 +63,6 @@ class UserAllowances {
   void extendVipIfExpired();
   void renewRaidTrialsIfDue();
   std::uint32_t increasedByVip(std::int32_t cap) const;
-  std::uint32_t raidTrialsCap() const;
   RegeneratingPool::Rate explorationRate() const;
   RegeneratingPool::Rate portalShardRate() const;
 

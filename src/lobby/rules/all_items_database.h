@@ -27,6 +27,8 @@ class CatalogueList {
   const_iterator end() const { return ids_.end(); }
   std::size_t size() const { return ids_.size(); }
   const std::string& operator[](std::size_t index) const { return ids_[index]; }
+  const std::string& front() const { return ids_.front(); }
+  const std::string& back() const { return ids_.back(); }
   operator const ItemIds&() const { return ids_; }
 
  private:

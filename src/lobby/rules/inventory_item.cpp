@@ -68,8 +68,8 @@ void InventoryBuilding::completeWhatIsDue(double now) {
   if (is_upgrade_due) completeUpgrade();
 }
 
-InventoryBuildingMine::InventoryBuildingMine(const InventoryBuildingSKU& sku, std::size_t num_levels)
-    : ItemOf(sku), slots(num_levels * platform::StaticConfig::MINERS_PER_TIER) {}
+InventoryBuildingMine::InventoryBuildingMine(const InventoryBuildingSKU& sku, std::size_t num_tiers)
+    : ItemOf(sku), slots(num_tiers * platform::StaticConfig::MINERS_PER_TIER) {}
 
 void InventoryBuildingMine::assignSlot(std::size_t index, std::string content) {
   slots.at(index) = std::move(content);

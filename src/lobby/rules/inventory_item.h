@@ -107,8 +107,8 @@ class InventoryBuildingMine : public ItemOf<InventoryBuildingMine, InventoryBuil
  public:
   static constexpr std::string_view EMPTY = "", MINER = "m";
 
-  // Each level adds slots for miners. The slots of all levels exist from the start.
-  InventoryBuildingMine(const InventoryBuildingSKU& sku, std::size_t num_levels);
+  // `num_tiers` is the number of the mine's levels. Each adds slots for miners, but all exist from the start.
+  InventoryBuildingMine(const InventoryBuildingSKU& sku, std::size_t num_tiers);
 
   // The content is EMPTY, MINER or a friend's user id.
   void assignSlot(std::size_t index, std::string content);
