@@ -20,7 +20,9 @@ struct Editor {
       : application({.display = draws ? runtime::Application::Display::offscreen
                                       : runtime::Application::Display::none,
                      .folder = applicationFolder()}) {
-    lobby::ItemIds& units = lobby.session.items.cards_by_tier[1].units;
+    // Nobody else may change the catalogue's lists, but no tier has this many cards.
+    const lobby::ItemIds& cardsOfTier = lobby.session.items.cards_by_tier[1].units;
+    auto& units = const_cast<lobby::ItemIds&>(cardsOfTier);
     const lobby::ItemIds once = lobby.session.items.unit_cards;
     for (std::size_t i = 0; units.size() < cards; ++i) units.push_back(once[i % once.size()]);
     units.resize(cards);
