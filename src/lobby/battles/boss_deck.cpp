@@ -36,7 +36,7 @@ static std::vector<BossCard> cardsForBoss(std::uint32_t category, const AllItems
       const std::unique_ptr<InventoryCard> card = kind->newCard();
       card->setLevel(static_cast<std::uint32_t>(level));
       const std::uint32_t copies = kind->limit;
-      cards.insert(cards.end(), copies, {.id = id, .level = card->level, .strength = card->rankValue()});
+      cards.insert(cards.end(), copies, {.id = id, .level = card->level(), .strength = card->rankValue()});
     }
   }
   return cards;

@@ -273,7 +273,7 @@ void Workshop::onAttempted(const Record& answer, bool used_catalyst) {
 
 // The new level is higher after a success, and lower if a failure has damaged the card.
 void Workshop::changeLevel(std::uint32_t new_level) {
-  const bool is_downgrade = new_level < card().level;
+  const bool is_downgrade = new_level < card().level();
   card().setLevel(new_level);
   client_.track.CustomEvent(metricOfLevelChange(/*is_unit=*/is_unit_, is_downgrade));
   pause(client_, gears_duration,

@@ -161,7 +161,7 @@ runtime::PicturePtr Laboratory::drawPost() {
 
 }  // namespace
 
-void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
+void showFusing(Client& client, const InventoryUnitCardSKU& card, const FuseRecipe& recipe,
                 std::function<void()> on_card_fused) {
   std::make_shared<Laboratory>(client, card, recipe)->open(std::move(on_card_fused));
 }

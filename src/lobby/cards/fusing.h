@@ -10,7 +10,7 @@ namespace lobby {
 class Client;
 
 // `on_card_fused` is called when the player leaves the laboratory, and only if the card has been made.
-void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
+void showFusing(Client& client, const InventoryUnitCardSKU& card, const FuseRecipe& recipe,
                 std::function<void()> on_card_fused);
 
 }  // namespace lobby

@@ -14,7 +14,7 @@ namespace {
 // An open recipe. Exists as long as its dialog, whose handlers own it.
 class OpenRecipe : public std::enable_shared_from_this<OpenRecipe> {
  public:
-  OpenRecipe(Client& client, const InventoryUnitCardSKU& card, User::FuseRecipe recipe,
+  OpenRecipe(Client& client, const InventoryUnitCardSKU& card, FuseRecipe recipe,
              std::function<void()> on_card_fused)
       : client_(client), card_(card), recipe_(std::move(recipe)), on_card_fused_(std::move(on_card_fused)) {}
   void show();
@@ -28,7 +28,7 @@ class OpenRecipe : public std::enable_shared_from_this<OpenRecipe> {
   Client& client_;
   Dialog_Recipe& dialog_ = client_.dialogs.get<Dialog_Recipe>();
   const InventoryUnitCardSKU& card_;  // the one that the recipe makes
-  const User::FuseRecipe recipe_;
+  const FuseRecipe recipe_;
   const std::function<void()> on_card_fused_;
   const bool was_owned_ = isOwned();  // before the recipe was opened
 };
@@ -70,8 +70,8 @@ void OpenRecipe::goToLaboratory() {
 void showRecipe(Client& client, const InventorySKU& card, std::function<void()> on_card_fused) {
   client.track.CustomEvent(platform::Metric::OPENED_RECIPE);
   const auto* fused_card = dynamic_cast<const InventoryUnitCardSKU*>(&card);
-  std::optional<User::FuseRecipe> recipe;
-  if (fused_card) recipe = client.session->user.fuseRecipe(*fused_card);
+  std::optional<FuseRecipe> recipe;
+  if (fused_card) recipe = fuseRecipe(client.session->user, client.session->server_vars, *fused_card);
   ASSERT(recipe, card.id.c_str());
   std::make_shared<OpenRecipe>(client, *fused_card, *recipe, std::move(on_card_fused))->show();
 }

@@ -149,7 +149,7 @@ ItemIcons::Icon ItemIcons::createUnitIcon(const InventoryUnitCardSKU& kind, cons
 // `owned` is null to show the card without upgrades.
 ItemIcons::Icon ItemIcons::createCardIcon(const InventoryCardSKU& kind, const InventoryCard* owned) {
   // Spells and weapons only have one value, to which each level adds 1.
-  const std::uint32_t added_by_level = owned ? owned->level : 0;
+  const std::uint32_t added_by_level = owned ? owned->level() : 0;
   switch (kind.category()) {
     case CardCategoryType::UNIT: {
       const auto& unit = dynamic_cast<const InventoryUnitCardSKU&>(kind);

@@ -1,6 +1,7 @@
 #include "lobby/kingdom/home.h"
 
 #include "lobby/client.h"
+#include "lobby/data/fuse_recipe.h"
 #include "lobby/kingdom/home_frame_rate.h"
 #include "lobby/rules/daily_quest.h"
 #include "lobby/rules/enums.h"
