@@ -166,8 +166,8 @@ HttpCall HttpClient::send(HttpRequest request, std::function<void(HttpAnswer)> a
   Network& network = application_.network;
   const auto exchange =
       std::make_shared<HttpCall::Exchange>(network, connections_, std::move(request), std::move(answered));
-  const std::shared_ptr<void> easy(exchange,
-                                   exchange->easy);  // also keeps the exchange, which owns the handle
+  // Also keeps the exchange, which owns the handle.
+  const std::shared_ptr<void> easy(exchange, exchange->easy);
   network.start(easy, [exchange](int result) { exchange->finish(result); });
   HttpCall call;
   call.exchange_ = exchange;
