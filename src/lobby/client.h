@@ -14,6 +14,7 @@
 #include "lobby/dialogs/modal_dialogs.h"
 #include "lobby/frame.h"
 #include "lobby/launcher.h"
+#include "lobby/message_boxes.h"
 #include "lobby/navigator.h"
 #include "lobby/purchases.h"
 #include "lobby/requests.h"
@@ -92,6 +93,7 @@ class Client {
   ModalDialogs dialogs{gui};
   ScreensAndPanels screens{gui};
   Frame frame{*this};
+  MessageBoxes messages{*this};
   Requests requests{*this};
   Purchases purchases{*this};
 

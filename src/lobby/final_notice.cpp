@@ -51,7 +51,7 @@ void FinalNotice::showSessionEnd(const std::string& cmd, const Record& push) {
   const bool is_fault = cmd == "server.error";
   std::function<void()> exit;  // not set after a server error or on iOS: the notice then has no button
   if (!is_fault && client_.canExit()) exit = [this] { client_.exit(); };
-  client_.requests.showFatalNotice(title, text, exit);
+  client_.messages.showFatalNotice(title, text, exit);
 }
 
 void FinalNotice::askForUpdate() {

@@ -64,7 +64,7 @@ void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t curr
 void Purchases::explainShortage(const char* resource, std::uint32_t missing, const core::Text& text) {
   const core::Language& language = client_.language;
   const std::string amount = resourceOf(resource).count(language, missing);
-  client_.requests.showNoticeBox(language.tr(captions::attention), language.tr(text, {amount}));
+  client_.messages.showNoticeBox(language.tr(captions::attention), language.tr(text, {amount}));
 }
 
 // Scrolls come from disenchanted cards, so this offers to open the deck editor, unless it is open already.
@@ -88,7 +88,7 @@ void Purchases::offerScrolls(std::uint32_t missing) {
   const auto on_answer = [this](bool yes) {
     if (yes) client_.navigator.showDeck(DeckCategory::SPECIAL, {});
   };
-  client_.requests.showConfirmationBox(language.tr(captions::attention), question, on_answer);
+  client_.messages.showConfirmationBox(language.tr(captions::attention), question, on_answer);
 }
 
 // The shop's chests contain coins.
@@ -149,7 +149,7 @@ void Purchases::offerMore(const std::string& question, const Offer& offer, const
     };
     offer.open(/*on_closed=*/continueOnceIdle(client_, continue_purchase));
   };
-  client_.requests.showConfirmationBox(client_.language.tr(captions::failure), question, on_answer);
+  client_.messages.showConfirmationBox(client_.language.tr(captions::failure), question, on_answer);
 }
 
 }  // namespace lobby

@@ -5,7 +5,6 @@
 
 #include "lobby/awaited_request.h"
 #include "lobby/client.h"
-#include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/resources.h"
 
@@ -109,61 +108,6 @@ void Requests::applyTotals(const runtime::Record& answer) {
     const runtime::Record& total = runtime::member(answer, resource.total_key);
     if (!total.is_null()) client_.session->user.adjust(resource.name, runtime::toUnsigned(total));
   }
-}
-
-// Boxes
-
-// Shows a message in a box with a single button, after earlier messages that use the same box.
-static void showMessage(Client& client, Dialog_DefaultMsgBox& box, std::string_view title,
-                        std::string_view msg, const Requests::Callback& on_close,
-                        const Requests::Callback& on_open = {}) {
-  // Copies the texts, since earlier messages may be shown first.
-  const auto show = [=, &client, &box, title = std::string(title), msg = std::string(msg)] {
-    client.frame.closeOnClick(box.btn_close, box, on_close);
-    box.fillup(title, msg);
-    client.frame.showModalDialog(box, {.onOpen = on_open});
-  };
-  client.frame.showInTurn(box, show);
-}
-
-void Requests::showNoticeBox(std::string_view title, std::string_view msg, Callback callback) {
-  Dialog_DefaultMsgBox& box = client_.dialogs.get<Dialog_NoticeMsgBox>();
-  // If a lesson waits for this, it then points at the button.
-  const auto announce = [this, &box] { client_.frame.announce("the notice is open", box.btn_close); };
-  showMessage(client_, box, title, msg, callback, /*on_open=*/announce);
-}
-
-void Requests::showDefaultBox(std::string_view title, std::string_view msg, Callback callback) {
-  showMessage(client_, client_.dialogs.get<Dialog_DefaultMsgBox>(), title, msg, callback);
-}
-
-void Requests::showConfirmationBox(std::optional<std::string_view> title, std::string_view message,
-                                   std::function<void(bool)> on_result) {
-  Dialog_ConfirmationMsgBox& box = client_.dialogs.get<Dialog_ConfirmationMsgBox>();
-  // Copies the texts, since earlier questions may be shown first.
-  const std::optional<std::string> title_text(title);
-  const std::string message_text(message);
-  const auto close_and_answer = [this, &box, on_result](bool yes) {
-    client_.frame.closeModalDialog(box, [on_result, yes] { on_result(yes); });
-  };
-  const auto show = [this, &box, title_text, message_text, close_and_answer] {
-    client_.frame.onClick(box.btn_yes, [close_and_answer] { close_and_answer(true); });
-    client_.frame.onClick(box.btn_no, [close_and_answer] { close_and_answer(false); });
-    box.fillup(title_text, message_text);
-    client_.frame.showModalDialog(box);
-  };
-  client_.frame.showInTurn(box, show);
-}
-
-void Requests::showFatalNotice(std::string_view title, std::string_view msg, Callback on_close) {
-  client_.stopPlaying();  // otherwise a battle or a lesson would cover the notice
-  const bool has_button = on_close != nullptr;
-  if (!has_button) on_close = [] {};  // replaces the callback of an earlier notice
-  Dialog_DefaultMsgBox& box = client_.dialogs.get<Dialog_FatalMsgBox>();
-  box.fillup(title, msg);
-  box.btn_close.visible = has_button;
-  client_.frame.onClick(box.btn_close, on_close);
-  client_.frame.showModalDialog(box);
 }
 
 }  // namespace lobby

@@ -5,11 +5,8 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
 
-#include "core/language.h"
-#include "gui/symbol.h"
 #include "runtime/record.h"
 
 namespace lobby {
@@ -17,13 +14,6 @@ namespace lobby {
 class AwaitedRequest;
 class Client;
 class Unanswered;
-
-// Titles that many boxes share
-namespace captions {
-constexpr core::Text attention{"ВНИМАНИЕ", "ATTENTION"}, confirm{"ПОДТВЕРЖДЕНИЕ", "CONFIRMATION"},
-    error{"ОШИБКА", "ERROR"}, failure{"НЕЗАДАЧА", "FAILURE"}, help{"СПРАВКА", "HELP"},
-    reward{"НАГРАДА", "REWARD"}, success{"УСПЕХ", "SUCCESS"};
-}  // namespace captions
 
 // Returns a function that calls the callback the first time, and then does nothing.
 std::function<void()> onlyOnce(std::function<void()> callback);
@@ -83,16 +73,6 @@ class Requests {
 
   // Sets the balances whose totals the answer contains, and no others.
   void applyTotals(const runtime::Record& answer);
-
-  // Boxes. If the same box is open already, the message is shown after it. The callback is called when the
-  // box has closed.
-  void showNoticeBox(std::string_view title, std::string_view msg, Callback callback = {});
-  void showDefaultBox(std::string_view title, std::string_view msg, Callback callback = {});
-  void showConfirmationBox(std::optional<std::string_view> title, std::string_view message,
-                           std::function<void(bool yes)> on_result);
-  // For the end of the session: the box is above all others and stays open. Without `on_close` it has no
-  // button.
-  void showFatalNotice(std::string_view title, std::string_view msg, Callback on_close);
 
  private:
   template <class Kind>  // AwaitedDecision or AwaitedReport

@@ -68,7 +68,7 @@ void RewardedVideos::requestVideo(const std::string& type, std::uint32_t amount,
     if (!answer) return;
     const bool is_allowed = !answer->contains("error");
     if (is_allowed) return play(on_result);
-    client_.requests.showNoticeBox(
+    client_.messages.showNoticeBox(
         client_.language.tr("ПОЗЖЕ", "LATER"),
         client_.language.tr("Пока что роликов больше нет. Загляните попозже.",
                             "There are no more videos for now. Please come back later."));

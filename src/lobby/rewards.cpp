@@ -134,7 +134,7 @@ static void explainShards(Client& client, const InventoryUnitCardSKU& card) {
   const std::string text =
       client.language.tr("Собрав все осколки, вы получите карту «%1».",
                          "Collect all shards to get the card '%1'.", {runtime::capitalized(card.name)});
-  client.requests.showNoticeBox(client.language.tr("ОСКОЛКИ", "SHARDS"), text);
+  client.messages.showNoticeBox(client.language.tr("ОСКОЛКИ", "SHARDS"), text);
 }
 
 void showCompleteCard(Client& client, const InventoryUnitCardSKU& card) {

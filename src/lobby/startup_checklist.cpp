@@ -49,7 +49,7 @@ void StartupChecklist::checkBan() {
       language.tr("Вам ограничен доступ в приложение.\nПричина: %1\nСрок: %2",
                   "Your access to the game is restricted.\nReason: %1\nFor: %2", {ban->reason, duration});
   const auto on_close = [this] { checkBan(); };
-  client_.requests.showNoticeBox(language.tr("ОГРАНИЧЕНИЕ", "RESTRICTIONS"), text, on_close);
+  client_.messages.showNoticeBox(language.tr("ОГРАНИЧЕНИЕ", "RESTRICTIONS"), text, on_close);
 }
 
 void StartupChecklist::checkKeyRequest() {

@@ -68,7 +68,7 @@ void TopPanel::showPlayerInfoScreen(User& user) {
   for (const auto& [resource, btn_info] : screen.counts) {
     const core::Text& explanation = resource.help;
     client_.frame.onClick(btn_info, [this, &explanation] {
-      client_.requests.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(explanation));
+      client_.messages.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(explanation));
     });
   }
   const auto fill = [this, &screen, &user] { screen.fillup(user, *client_.session); };

@@ -22,7 +22,7 @@ void checkVipStatusForClanManagement(Client& client, std::function<void()> on_al
     client.navigator.showShop(ShopItemType::CATEGORY_VIP, client.completion(on_shop_closed));
   };
   const core::Language& language = client.language;
-  client.requests.showConfirmationBox(
+  client.messages.showConfirmationBox(
       language.tr("VIP-АККАУНТ", "VIP ACCOUNT"),
       language.tr(
           "Для создания клана и управления им необходим действующий VIP-аккаунт. Открыть магазин?",

@@ -566,8 +566,8 @@ TEST_F(ConnectionDialogTest, ConnectionDialogBlocksOtherInput) {
 TEST_F(ConnectionDialogTest, ClosingTheConnectionDialogEndsTheRequest) {
   sendRequestInVain();
   ASSERT_TRUE(waitForFailure());
-  client->requests.showDefaultBox(/*title=*/"", "one");
-  client->requests.showNoticeBox(/*title=*/"", "two");
+  client->messages.showDefaultBox(/*title=*/"", "one");
+  client->messages.showNoticeBox(/*title=*/"", "two");
   wait(2s);
 
   const gui::Button* closeButtons[] = {&connectionDialog.btn_close,

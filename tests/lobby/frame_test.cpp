@@ -102,7 +102,7 @@ TEST_F(FrameTest, ClickListenersEndWhenTheirDialogCloses) {
   auto& question = client->dialogs.get<Dialog_ConfirmationMsgBox>();
   int clicksReported = 0;
   frame.onClick(question.btn_yes, [&] { ++clicksReported; });
-  client->requests.showDefaultBox("TITLE", "slips in between");
+  client->messages.showDefaultBox("TITLE", "slips in between");
   tap(*device, "OK");
 
   frame.showModalDialog(question);
@@ -119,8 +119,8 @@ TEST_F(FrameTest, ClickListenersEndWhenTheirDialogCloses) {
 TEST_F(FrameTest, ASecondBoxOfTheSameKindOpensAfterTheFirst) {
   logIn("Android");
   std::vector<std::string> closed;  // texts of the notices that the player has closed
-  client->requests.showNoticeBox(/*title=*/"", "one", [&] { closed.push_back("one"); });
-  client->requests.showNoticeBox(/*title=*/"", "two", [&] { closed.push_back("two"); });
+  client->messages.showNoticeBox(/*title=*/"", "one", [&] { closed.push_back("one"); });
+  client->messages.showNoticeBox(/*title=*/"", "two", [&] { closed.push_back("two"); });
 
   auto& box = client->dialogs.get<Dialog_NoticeMsgBox>();
   for (const char* text : {"one", "two"}) {
@@ -140,7 +140,7 @@ TEST_F(FrameTest, TheBackKeyClicksTheButtonThatLeadsBack) {
     wait(50ms);
   };
   std::vector<bool> answers;  // true for YES, false for NO
-  client->requests.showConfirmationBox(/*title=*/{}, "?", [&](bool yes) { answers.push_back(yes); });
+  client->messages.showConfirmationBox(/*title=*/{}, "?", [&](bool yes) { answers.push_back(yes); });
 
   client->frame.tutorial = "tut_fd";  // a lesson begins
   pressBackKey();
@@ -504,8 +504,8 @@ TEST_F(FrameTest, PlayerLookupEndsWithoutADialogForUnknownPlayers) {
 TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
   logIn();
   const auto onNoticeClosed = [] { FAIL() << "the player hasn't closed the notice"; };
-  client->requests.showNoticeBox(/*title=*/"", "a notice", onNoticeClosed);
-  client->requests.showDefaultBox(/*title=*/"", "a question above the notice");
+  client->messages.showNoticeBox(/*title=*/"", "a notice", onNoticeClosed);
+  client->messages.showDefaultBox(/*title=*/"", "a question above the notice");
   wait(2s);
 
   device->goToBackground();

@@ -143,7 +143,7 @@ void Arena::explainRejection(const Bet& bet, const Record& answer) {
                     "tomorrow!",
                     {daily_limit});
   }
-  client_.requests.showNoticeBox(language.tr("РЕЗУЛЬТАТ", "RESULT"), reason);
+  client_.messages.showNoticeBox(language.tr("РЕЗУЛЬТАТ", "RESULT"), reason);
 }
 
 void Arena::withdrawBet() { client_.requests.report("arena.commands", {{"command", "deleteoffer"}}); }

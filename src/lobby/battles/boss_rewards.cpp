@@ -102,7 +102,7 @@ void BossRewards::openVictory(Result result, const std::string& about_reward) {
     client_.navigator.showCardInfo({.sku = card, .item = owned_card, .disable_upgrade = true});
   };
   const auto explain_reward = [this, about_reward] {
-    client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "INFO"), about_reward);
+    client_.messages.showNoticeBox(client_.language.tr("СПРАВКА", "INFO"), about_reward);
   };
   const auto close = [this, &dialog] {
     const auto propose_to_rate = [this] { tryProposeToRateApp(client_, /*on_close=*/{}); };

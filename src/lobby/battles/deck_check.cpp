@@ -23,7 +23,7 @@ bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()>
       client.navigator.showDeck(DeckCategory::UNIT, /*on_close=*/{});
     }
   };
-  client.requests.showConfirmationBox(language.tr("КОЛОДА", "DECK"), question, on_answer);
+  client.messages.showConfirmationBox(language.tr("КОЛОДА", "DECK"), question, on_answer);
   return false;
 }
 
@@ -41,7 +41,7 @@ bool requireAllUnits(Client& client) {
   const auto on_answer = [&client](bool yes) {
     if (yes) client.navigator.showDeck(DeckCategory::UNIT, /*on_close=*/{});
   };
-  client.requests.showConfirmationBox(language.tr("КОЛОДА", "DECK"), question, on_answer);
+  client.messages.showConfirmationBox(language.tr("КОЛОДА", "DECK"), question, on_answer);
   return false;
 }
 

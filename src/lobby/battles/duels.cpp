@@ -61,7 +61,7 @@ void Duels::fetch(const Fetch& duel, std::function<void()> on_close) {
     if (!nobody_has_won) return close_once();  // results of a later duel have replaced these on the server
 
     const std::string_view reason = client_.language.tr(whyNobodyHasWon(*answer));
-    client_.requests.showNoticeBox(client_.language.tr("ДУЭЛЬ", "DUEL"), reason, close_once);
+    client_.messages.showNoticeBox(client_.language.tr("ДУЭЛЬ", "DUEL"), reason, close_once);
   };
   const Record extra = duel.extra ? *duel.extra : Record();
   client_.requests.modalReport("duel", "fetch_results", {{"uuid", duel.uuid}, {"extra", extra}}, on_answer);

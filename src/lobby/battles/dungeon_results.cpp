@@ -164,7 +164,7 @@ void DungeonResults::offerRecipe(const std::string& id) {
   const std::string_view question = client_.language.tr(
       "Поздравляем, вы получаете редкий рецепт карты Слияния второго порядка! Хотите открыть его?",
       "Congratulations, you get a rare second-order Fusion Card recipe! Do you want to open it?");
-  client_.requests.showConfirmationBox(client_.language.tr("НОВЫЙ РЕЦЕПТ", "NEW RECIPE"), question,
+  client_.messages.showConfirmationBox(client_.language.tr("НОВЫЙ РЕЦЕПТ", "NEW RECIPE"), question,
                                        on_answer);
 }
 

@@ -39,7 +39,7 @@ void DungeonRuns::announceFreeEntryIfDue() {
   const std::string_view message =
       language.tr("Ваш поход в Каземат прервался. Его можно начать заново бесплатно.",
                   "Your run in the dungeon was cut off. You can begin it again for free.");
-  client_.requests.showNoticeBox(language.tr("КАЗЕМАТ", "DUNGEON"), message);
+  client_.messages.showNoticeBox(language.tr("КАЗЕМАТ", "DUNGEON"), message);
 }
 
 void DungeonRuns::enterDungeon() {
@@ -51,7 +51,7 @@ void DungeonRuns::enterDungeon() {
         "вашего клана.",
         "To enter the Dungeon you must be in a clan.\nYou will receive a hero in accordance with the "
         "elemental affinity of your clan.");
-    client_.requests.showNoticeBox(language.tr("ПОМОЩЬ", "TIP"), message);
+    client_.messages.showNoticeBox(language.tr("ПОМОЩЬ", "TIP"), message);
     return;
   }
 

@@ -154,7 +154,7 @@ void GameModes::setHelpTexts() {
   Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
   const auto explain_on_click = [this](gui::Button& button, const core::Text& text) {
     const auto show_text = [this, text] {
-      client_.requests.showNoticeBox(client_.language.tr("ПОМОЩЬ", "HELP"), client_.language.tr(text));
+      client_.messages.showNoticeBox(client_.language.tr("ПОМОЩЬ", "HELP"), client_.language.tr(text));
     };
     client_.frame.onClick(button, show_text);
   };
@@ -176,7 +176,7 @@ void GameModes::searchClan() {
   }
 
   const std::string& clan_hall = client_.items.find(BuildingType::CLANHALL)->name;
-  client_.requests.showNoticeBox(
+  client_.messages.showNoticeBox(
       client_.language.tr(captions::attention),
       client_.language.tr("Чтобы найти клан и вступить в него, необходимо построить здание «%1».",
                           "To find and join a clan, you need to build the '%1'.", {clan_hall}));

@@ -54,7 +54,7 @@ void Matchmaking::enqueue() {
     const std::string_view message = client_.language.tr(
         "К сожалению, не удалось зарегистрироваться в очереди на дуэль. Попробуйте еще раз.",
         "Unable to register in duel queue. Please try again later.");
-    client_.requests.showNoticeBox(client_.language.tr(captions::error), message);
+    client_.messages.showNoticeBox(client_.language.tr(captions::error), message);
   };
   client_.requests.modalServerRequest("matchmaker.enqueue", requestParams(), on_answer);
 }

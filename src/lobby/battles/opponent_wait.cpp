@@ -49,7 +49,7 @@ void OpponentWait::handleReconnection() {
 void OpponentWait::cancelWhenPlayerLeaves() {
   const auto cancel_with_notice = [this, notice = search_->leave_notice] {
     cancel();
-    client_.requests.showNoticeBox(client_.language.tr(captions::attention), client_.language.tr(notice));
+    client_.messages.showNoticeBox(client_.language.tr(captions::attention), client_.language.tr(notice));
   };
   if (client_.device.mobile()) {
     leave_listener_ = client_.application.stage.deactivated.add(cancel_with_notice);

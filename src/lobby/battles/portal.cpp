@@ -89,7 +89,7 @@ void Portal::showPortal() {
 }
 
 void Portal::explain(const core::Text& text) {
-  client_.requests.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(text));
+  client_.messages.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(text));
 }
 
 // Called when the player has clicked a trial. If it is still closed, explains how to open it.

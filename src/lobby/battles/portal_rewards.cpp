@@ -79,7 +79,7 @@ void PortalRewards::openCard(Dialog_BossResults::Result result) {
     const std::string_view text =
         client_.language.tr("Эти осколки необходимы для получения одной из Карт Портала.",
                             "These shards are required to collect a Portal Card.");
-    client_.requests.showNoticeBox(client_.language.tr("СПРАВКА", "INFO"), text);
+    client_.messages.showNoticeBox(client_.language.tr("СПРАВКА", "INFO"), text);
   };
   const auto show_new_card = [this, card] {
     client_.gui.sounds.Play("prize_mystery");

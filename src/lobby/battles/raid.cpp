@@ -22,7 +22,7 @@ void Raid::begin(const RaidCandidate& candidate, std::size_t slot) {
     const std::string_view message =
         language.tr("Попытки кончились. Подождите, пока они восстановятся.",
                     "You are out of raid attempts, please wait until they are restored.");
-    client_.requests.showNoticeBox(language.tr("НЕТ РЕЙДОВ", "RAID NOT AVAILABLE"), message);
+    client_.messages.showNoticeBox(language.tr("НЕТ РЕЙДОВ", "RAID NOT AVAILABLE"), message);
     return;
   }
 
@@ -32,7 +32,7 @@ void Raid::begin(const RaidCandidate& candidate, std::size_t slot) {
     const std::string_view message =
         client_.language.tr("К сожалению, при выборе оппонента произошла ошибка. Попробуйте еще раз.",
                             "Matchmaking failed. Please try again.");
-    client_.requests.showNoticeBox(client_.language.tr(captions::error), message);
+    client_.messages.showNoticeBox(client_.language.tr(captions::error), message);
   };
   client_.requests.modalCommand("raid", "choose_opponent", {{"qvuid", candidate.qvuid}, {"index", slot}},
                                 on_answer);

@@ -25,7 +25,7 @@ void RaidSearch::modalQueryAndShowRaid() {
     const std::string_view message =
         client_.language.tr("К сожалению, при поиске соперников произошла ошибка. Попробуйте еще раз.",
                             "Matchmaking failed. Please try again.");
-    client_.requests.showNoticeBox(client_.language.tr(captions::error), message);
+    client_.messages.showNoticeBox(client_.language.tr(captions::error), message);
   };
   client_.requests.modalCommand("raid", "search_candidates", {{"agressive_mode", aggressive}}, on_answer);
 }
@@ -39,7 +39,7 @@ void RaidSearch::showRaid(const Record& found) {
     const std::string_view message =
         client_.language.tr("К сожалению, не удалось найти подходящих соперников. Попробуйте еще раз позже.",
                             "We couldn't find opponents of your level. Please try again later.");
-    client_.requests.showNoticeBox(client_.language.tr("УВЕДОМЛЕНИЕ", "NOTIFICATION"), message);
+    client_.messages.showNoticeBox(client_.language.tr("УВЕДОМЛЕНИЕ", "NOTIFICATION"), message);
     return;
   }
   client_.track.CustomEvent(Metric::RAID_SEARCH_DONE);

@@ -161,7 +161,7 @@ static void explainDeniedReward(Client& client) {
   const std::string_view text =
       client.language.tr("Вы столько сражались, что победы пока ничего не приносят. Отдохните!",
                          "You have fought so much that victories bring nothing for now. Have a rest!");
-  client.requests.showNoticeBox(client.language.tr(captions::attention), text);
+  client.messages.showNoticeBox(client.language.tr(captions::attention), text);
 }
 
 // Opens the cells that the boss has blocked, and requests the reward.
@@ -214,7 +214,7 @@ void WorldMapEncounters::offerRevival(const Encounter& dead_boss) {
     if (!is_paid) revivals_.pay(dead_boss);
     fightRevivedBoss(dead_boss);
   };
-  client_.requests.showConfirmationBox(client_.language.tr(captions::confirm), client_.language.tr(question),
+  client_.messages.showConfirmationBox(client_.language.tr(captions::confirm), client_.language.tr(question),
                                        on_answer);
 }
 

@@ -115,7 +115,7 @@ void WorldMapVisit::offerReset(const std::vector<std::uint32_t>& saved_cells) {
   const std::string_view question = client_.language.tr(
       "Карта Мира практически полностью открыта. Хотите сбросить ее и начать заново?",
       "You have discovered almost the whole World Map. Do you want to reset it and begin from scratch?");
-  client_.requests.showConfirmationBox(client_.language.tr("КАРТА МИРА", "WORLD MAP"), question, on_decision);
+  client_.messages.showConfirmationBox(client_.language.tr("КАРТА МИРА", "WORLD MAP"), question, on_decision);
 }
 
 void WorldMapVisit::resetMap() {

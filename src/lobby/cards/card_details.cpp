@@ -82,7 +82,7 @@ void CardDetails::fillWithOwnCard() { fillup(client_.session->user.inventoryCard
 // Only called for cards that have such texts; for others, the button is hidden.
 void CardDetails::explainHowToObtain() {
   const core::Text how_to_obtain = CardKindTexts::of(*kind_).value().how_to_obtain;
-  client_.requests.showNoticeBox(client_.language.tr("КАК ПОЛУЧИТЬ?", "HOW TO OBTAIN?"),
+  client_.messages.showNoticeBox(client_.language.tr("КАК ПОЛУЧИТЬ?", "HOW TO OBTAIN?"),
                                  client_.language.tr(how_to_obtain));
 }
 
@@ -93,7 +93,7 @@ void CardDetails::explainDissipation() {
       "для апгрейда карт заклятий и оружия в здании Арсенала.",
       "By disenchanting one golden card or the whole stack you receive ancient scrolls, which are "
       "used to upgrade weapon and spell cards in the Arsenal building.");
-  client_.requests.showNoticeBox(client_.language.tr(captions::help), text);
+  client_.messages.showNoticeBox(client_.language.tr(captions::help), text);
 }
 
 // What the player can do
@@ -191,7 +191,7 @@ void CardDetails::offerRunes(std::uint32_t missing) {
         "Вам не хватает %1 для поднятия лимита карты. Необходимо работающее здание "
         "Библиотеки для обмена свитков на руны.",
         "You are %1 short. You need a working Library to get them for scrolls.", {missing_runes});
-    client_.requests.showNoticeBox(title, text);
+    client_.messages.showNoticeBox(title, text);
     return;
   }
 
@@ -204,7 +204,7 @@ void CardDetails::offerRunes(std::uint32_t missing) {
       "получить руны?",
       "You are %1 short. You can get them for scrolls in the Library.\nDo you want to go there?",
       {missing_runes});
-  client_.requests.showConfirmationBox(title, question, on_answer);
+  client_.messages.showConfirmationBox(title, question, on_answer);
 }
 
 // These are called after the dialog has closed. The player has chosen another place, so `on_close_` is

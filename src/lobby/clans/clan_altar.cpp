@@ -113,7 +113,7 @@ void ClanAltar::confirmLevelReset(const Sacrifice& sacrifice, const Requests::Pr
   const auto on_result = [this, sacrifice, agreed](bool yes) {
     if (yes) requestSacrifice(sacrifice, agreed);
   };
-  client_.requests.showConfirmationBox(
+  client_.messages.showConfirmationBox(
       client_.language.tr(captions::confirm),
       client_.language.tr("Жертвуя эту карту, вы сбросите ее уровень до первого. Вы уверены?",
                           "By sacrificing this card you'll reset its level to 1. Are you sure?"),

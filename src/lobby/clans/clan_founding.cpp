@@ -79,7 +79,7 @@ void ClanFounding::onClanCreated(const std::string& typed_name, const Record& an
   if (!clan) return;  // `readClan` has notified the player
   client_.session->user.clanTag = clan->tag;
   const auto close_creation = [this] { client_.frame.closeScreen(client_.screens.get<Screen_ClanCreate>()); };
-  client_.requests.showNoticeBox(
+  client_.messages.showNoticeBox(
       language.tr("НОВЫЙ КЛАН", "NEW CLAN"),
       language.tr("Поздравляем! Теперь вы — глава клана «%1». Другие игроки смогут к нему присоединиться.",
                   "Congratulations! You've successfully created a new clan '%1'. Invite other players to "

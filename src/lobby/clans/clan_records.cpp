@@ -105,7 +105,7 @@ std::uint32_t discountedPrice(std::uint32_t full_price, std::uint32_t discount_p
 }
 
 void showClanError(Client& client, std::string_view text, std::function<void()> on_close) {
-  client.requests.showNoticeBox(client.language.tr(captions::error), text, std::move(on_close));
+  client.messages.showNoticeBox(client.language.tr(captions::error), text, std::move(on_close));
 }
 
 }  // namespace lobby

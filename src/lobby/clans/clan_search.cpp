@@ -148,7 +148,7 @@ void ClanSearch::explainFailedSearch(const Record& answer) {
     reason = client_.language.tr("К сожалению, подходящих кланов не найдено. Попробуйте поиск позже.",
                                  "No appropriate clans found. Try searching later.");
   }
-  client_.requests.showNoticeBox(client_.language.tr("РЕЗУЛЬТАТ", "RESULT"), reason);
+  client_.messages.showNoticeBox(client_.language.tr("РЕЗУЛЬТАТ", "RESULT"), reason);
 }
 
 // Says that the player has applied already, and when the next application to the same clan is possible.
@@ -180,7 +180,7 @@ void ClanSearch::offerToApply(const std::string& tag) {
   const auto on_result = [this, tag](bool yes) {
     if (yes) requestToJoin(tag, [this](const Record&) { confirmApplication(); });
   };
-  client_.requests.showConfirmationBox(
+  client_.messages.showConfirmationBox(
       client_.language.tr("ЗАЯВКА", "REQUEST"),
       client_.language.tr("Лидер клана определит, принимать вас или нет. Выслать ему заявку?",
                           "The clan's leader decides whom to accept. Do you want to send a request?"),
@@ -206,7 +206,7 @@ void ClanSearch::confirmApplication() {
   const core::Language& language = client_.language;
   const double hours = client_.session->server_vars.CLAN_JOINREQUEST_EXPIRATION;
   const std::string duration = core::FormatTimeIntervalInLongForm(language, /*ms=*/hours * 3600000);
-  client_.requests.showNoticeBox(
+  client_.messages.showNoticeBox(
       language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
       language.tr(
           "Заявка успешно подана. Если лидер примет вас, придет письмо. Заявка действует %1",
@@ -230,7 +230,7 @@ void ClanSearch::enterJoinedClan(const Record& answer) {
 // Updates the player's record, and shows a notice.
 void ClanSearch::actuallyJoinClan(const std::string& tag) {
   client_.session->user.clanTag = tag;
-  client_.requests.showNoticeBox(client_.language.tr("УРА!", "GREAT!"),
+  client_.messages.showNoticeBox(client_.language.tr("УРА!", "GREAT!"),
                                  client_.language.tr("Поздравляем, вы вступили в клан «%1»!",
                                                      "Congratulations, you've joined the clan '%1'!", {tag}));
 }

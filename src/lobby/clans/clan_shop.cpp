@@ -69,7 +69,7 @@ void ClanShop::fillScreen(ClanShopItemType category) {
 
   const auto buy = [this](const InventorySKU& sku, const ShopPricelistEntry& price) { purchase(sku, price); };
   const auto describe = [this](const InventorySKU& sku) {
-    client_.requests.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
+    client_.messages.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
   };
   screen.fillup(*client_.session, client_.icons, clan->clanshopDiscountPercents(), buy, describe);
   activateCategory(category);
@@ -104,7 +104,7 @@ void ClanShop::purchase(const InventorySKU& sku, const ShopPricelistEntry& entry
   if (!clan) return client_.frame.leaveScreen();
   ClanGoods& goods = goodsOf(client_.screens.get<Screen_Clanshop>().activeCategory().value());
   if (goods.needsPreviousRank(sku)) {
-    return client_.requests.showNoticeBox(
+    return client_.messages.showNoticeBox(
         client_.language.tr("НОВОЕ ЗВАНИЕ", "NEW RANK"),
         client_.language.tr("Сначала купите предыдущее звание.", "Buy the previous rank first."));
   }

@@ -206,7 +206,7 @@ void ClanWarOrders::showRejection(const std::string& error) {
   core::Text reason{"Неизвестная ошибка", "Unknown error"};
   if (error == "invalid_turn") reason = {"Текущий ход уже завершен.", "This turn is over."};
   if (error == "repeat_action") reason = {"Повторное действие недопустимо.", "You have done that this turn."};
-  client_.requests.showNoticeBox(client_.language.tr(captions::attention), client_.language.tr(reason));
+  client_.messages.showNoticeBox(client_.language.tr(captions::attention), client_.language.tr(reason));
 }
 
 }  // namespace lobby

@@ -278,7 +278,7 @@ void ClanWarVisit::offerResults() {
   const auto on_result = [this, show_results](bool yes) {
     if (yes) client_.frame.leaveScreen(show_results);
   };
-  client_.requests.showConfirmationBox(language.tr("УВЕДОМЛЕНИЕ", "NOTIFICATION"),
+  client_.messages.showConfirmationBox(language.tr("УВЕДОМЛЕНИЕ", "NOTIFICATION"),
                                        language.tr("Война завершена! Хотите перейти к результатам?",
                                                    "The clan war is over! Do you want to see the results?"),
                                        on_result);

@@ -118,7 +118,7 @@ void ClanWars::explainNextWar(bool can_register) {
     text = language.tr("В вашем клане записалось пока слишком мало игроков.",
                        "Not enough players of your clan have registered yet.");
   }
-  client_.requests.showNoticeBox(language.tr(captions::help), text);
+  client_.messages.showNoticeBox(language.tr(captions::help), text);
 }
 
 // Registering for the next war
@@ -141,7 +141,7 @@ void ClanWars::offerRegistration() {
   const std::string question = client_.language.tr(
       "Выставить на войну эту армию?\nБойцы: %1\nЗаклятия: %2\nОружие: %3",
       "Send this army to war?\nUnits: %1\nSpells: %2\nWeapons: %3", {army, spells, weapons});
-  client_.requests.showConfirmationBox(/*title=*/{}, question, [this, powers](bool yes) {
+  client_.messages.showConfirmationBox(/*title=*/{}, question, [this, powers](bool yes) {
     if (yes) registerForWar(powers);
   });
 }
@@ -167,7 +167,7 @@ void ClanWars::onRegistered(const Record& answer) {
   const bool has_started = !started_war_id.empty();
   if (has_started) {
     client_.track.CustomEvent(Metric::CLANWAR_STARTED);
-    client_.requests.showNoticeBox(language.tr("ВОЙНА!", "CLAN WAR"),
+    client_.messages.showNoticeBox(language.tr("ВОЙНА!", "CLAN WAR"),
                                    language.tr("Сражение только что началось!", "The war has just begun!"));
     news_.onNewClanWarNotification(started_war_id);
   } else {

@@ -72,7 +72,7 @@ void ClanMembership::showClanLog(const Record& entries, const Done& on_close) {
 // Leaving
 
 void ClanMembership::offerToLeave() {
-  client_.requests.showConfirmationBox(
+  client_.messages.showConfirmationBox(
       client_.language.tr(captions::confirm),
       client_.language.tr("Вы действительно хотите покинуть клан?", "Do you really want to leave the clan?"),
       [this](bool yes) {
@@ -102,7 +102,7 @@ void ClanMembership::onClanLeft() {
   const core::Language& language = client_.language;
   User& user = client_.session->user;
   const std::string tag = user.clanTag.value_or("");
-  client_.requests.showNoticeBox(
+  client_.messages.showNoticeBox(
       language.tr("ОТВЕТ", "REPLY"),
       language.tr("Вы покинули клан «%1».", "You have left the clan '%1'.", {tag}));
   user.clanTag.reset();
@@ -119,7 +119,7 @@ void ClanMembership::offerLeadership() {
   const auto take_leadership_as_vip = [this] {
     checkVipStatusForClanManagement(client_, [this] { takeLeadership(); });
   };
-  client_.requests.showConfirmationBox(
+  client_.messages.showConfirmationBox(
       client_.language.tr("ЛИДЕРСТВО", "LEADERSHIP"),
       client_.language.tr(
           "Лидер отсутствует уже долгое время, хотите занять его место?",
@@ -144,7 +144,7 @@ void ClanMembership::onLeadershipTaken(const Record& answer) {
   if (!clan) return;  // `readClan` has notified the player
   fillupManagement();
   const core::Language& language = client_.language;
-  client_.requests.showNoticeBox(
+  client_.messages.showNoticeBox(
       language.tr("УСПЕХ!", "SUCCESS!"),
       language.tr("Вы стали новым лидером клана «%1»! Предыдущий лидер теряет свои полномочия.",
                   "You are the new leader of the clan '%1'! The previous leader loses his authority.",
@@ -174,7 +174,7 @@ void ClanMembership::onMemberKicked(const std::string& qvuid, const Record& answ
 
   const Clan* clan = readClan(client_, answer);
   if (!clan) return on_close();  // `readClan` has notified the player
-  client_.requests.showNoticeBox(
+  client_.messages.showNoticeBox(
       client_.language.tr("ВЫПОЛНЕНО", "COMPLETE"),
       client_.language.tr("Игрок %1 изгнан из клана.", "Player %1 has been banished from the clan.", {name}),
       on_close);

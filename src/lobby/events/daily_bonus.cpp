@@ -35,7 +35,7 @@ static void explainLoyaltyShards(Client& client) {
   const std::string_view explanation = client.language.tr(
       "Эти осколки позволят собрать одну из Карт Лояльности (в колоде они на вкладке РЕДКИЕ).",
       "These shards make up a Loyalty Card (RARE UNITS in your deck).");
-  client.requests.showNoticeBox(client.language.tr(captions::help), explanation);
+  client.messages.showNoticeBox(client.language.tr(captions::help), explanation);
 }
 
 void showDailyBonus(Client& client, runtime::Done on_end) {

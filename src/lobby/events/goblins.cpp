@@ -121,7 +121,7 @@ void Goblins::askRiddle(std::uint32_t element, const Record& answer) {
 
   const std::uint32_t riddle_index = toUnsigned(member(answer, "qidx"));
   if (riddle_index < riddles_.size()) return showGoblinRiddle(client_, element, riddles_[riddle_index], rng_);
-  client_.requests.showNoticeBox(
+  client_.messages.showNoticeBox(
       client_.language.tr("ЗАГАДКА ГОБЛИНА", "GOBLIN'S RIDDLE"),
       client_.language.tr("Гоблин забыл свою загадку и убежал. Поищите его позже!",
                           "The goblin forgot his riddle and ran away. Look for him later!"));

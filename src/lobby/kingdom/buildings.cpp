@@ -93,7 +93,7 @@ void Buildings::build(const std::string& type, const ShopPricelistEntry& price,
     addBuilding(type, paid, *answer);
     client_.gui.sounds.Play("construction", {.volume = 0.75});
     const auto& kind = *client_.items.find<InventoryBuildingSKU>(type);
-    client_.requests.showNoticeBox(client_.language.tr(captions::success), builtText(*client_.session, kind),
+    client_.messages.showNoticeBox(client_.language.tr(captions::success), builtText(*client_.session, kind),
                                    on_close);
     client_.track.CustomEvent(Metric::PURCHASED_BUILDING);
   };
@@ -197,7 +197,7 @@ void Buildings::showUpgradeStart(const InventoryBuilding& building, double end,
       "You've started the upgrade of '%1'. It will be finished in %2, and the building will do "
       "more.",
       {building.sku().name, runtime::trimmed(duration)});
-  client_.requests.showNoticeBox(language.tr(captions::success), message, on_close);
+  client_.messages.showNoticeBox(language.tr(captions::success), message, on_close);
 }
 
 // Offers to complete an upgrade at once, for emeralds.
@@ -231,7 +231,7 @@ void Buildings::onSpedUp(const std::string& type, const Requests::Price& paid,
   const std::string message = client_.language.tr(
       "Вы успешно ускорили апгрейд здания «%1». Теперь оно в вашем распоряжении!",
       "You've sped up the upgrade of '%1'. It's at your disposal now!", {building.sku().name});
-  client_.requests.showNoticeBox(client_.language.tr(captions::success), message);
+  client_.messages.showNoticeBox(client_.language.tr(captions::success), message);
   client_.track.CustomEvent(Metric::BUILDING_UPGRADE_SPEEDUP);
 }
 

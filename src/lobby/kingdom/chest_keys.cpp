@@ -78,7 +78,7 @@ void ChestKeys::onSpedUp(const std::string& id, const Record& answer) {
   client_.requests.applyTotals(answer);  // sets the player's keys
   const std::string_view message = client_.language.tr("Ваш ларец готов к открытию. Желаем удачи!",
                                                        "Your trophy chest is ready to open now. Good luck!");
-  client_.requests.showNoticeBox(client_.language.tr(captions::success), message);
+  client_.messages.showNoticeBox(client_.language.tr(captions::success), message);
   client_.track.CustomEvent(Metric::SPEEDUP_TROPHY);
 }
 
@@ -88,7 +88,7 @@ void ChestKeys::explainOrRequest() {
   const std::string_view message =
       client_.language.tr("Ключи от трофейных ларцов вы можете найти на Карте Мира.",
                           "Trophy keys can be found on the World Map.");
-  client_.requests.showNoticeBox(client_.language.tr(captions::help), message);
+  client_.messages.showNoticeBox(client_.language.tr(captions::help), message);
 }
 
 // Lets the player choose a friend, in the social network's own dialog if it has one, and asks for a key.

@@ -26,7 +26,7 @@ void Library::showLibrary() {
     const Screen_Library::Slot& slot = screen.wg_slots[static_cast<std::size_t>(good)];
     client_.frame.onClick(slot.btn_buy, [this, good] { buy(good); });
     client_.frame.onClick(slot.btn_info, [this, good] {
-      client_.requests.showNoticeBox(client_.language.tr(captions::help), explanationOf(good));
+      client_.messages.showNoticeBox(client_.language.tr(captions::help), explanationOf(good));
     });
   }
   client_.frame.onClick(screen.btn_goto_deck,
@@ -105,7 +105,7 @@ void Library::callPurchase(Good good, std::function<void(const Record&)> on_boug
 
 void Library::buyHealth() {
   if (client_.session->user.hasBonusHP()) {
-    return client_.requests.showNoticeBox(
+    return client_.messages.showNoticeBox(
         client_.language.tr(captions::attention),
         client_.language.tr(
             "Бонус здоровья у вас уже есть. После боя можно взять новый.",
@@ -163,7 +163,7 @@ void Library::showBlackCard(const std::string& id, std::uint32_t scrolls_for_cop
   const std::string_view announcement =
       client_.language.tr("Сейчас будет выбрана 1 случайная золотая карта, которая превратится в Черную!",
                           "Now 1 random golden card will be chosen and turn black!");
-  client_.requests.showNoticeBox(client_.language.tr(captions::attention), announcement, show_card);
+  client_.messages.showNoticeBox(client_.language.tr(captions::attention), announcement, show_card);
 }
 
 }  // namespace lobby

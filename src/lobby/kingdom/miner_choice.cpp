@@ -86,7 +86,7 @@ void MinerChoice::confirmFriend(const platform::SocialNetworkUser& candidate) {
       language.tr("%1 %2 может работать у вас шахтером и приносить прибыль. Назначить?",
                   "Your friend %1 %2 can work here as a miner and bring you income. Agreed?",
                   {candidate.first_name, candidate.last_name});
-  client_.requests.showConfirmationBox(language.tr("НАЗНАЧЕНИЕ", "ASSIGNMENT"), question, on_result);
+  client_.messages.showConfirmationBox(language.tr("НАЗНАЧЕНИЕ", "ASSIGNMENT"), question, on_result);
 }
 
 void MinerChoice::closeAndAssign(const std::string& worker) {

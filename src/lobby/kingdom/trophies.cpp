@@ -143,7 +143,7 @@ void Trophies::requestSlot(const Requests::Price& agreed) {
     addSlot();
     const std::string_view message = client_.language.tr("Вы разблокировали новый слот для трофейных ларцов!",
                                                          "You've unlocked a new slot for trophy chests!");
-    client_.requests.showNoticeBox(client_.language.tr(captions::success), message);
+    client_.messages.showNoticeBox(client_.language.tr(captions::success), message);
   };
   client_.requests.modalServerRequest("trophy.unlock_slot", Record::object(), agreed, on_answer);
 }

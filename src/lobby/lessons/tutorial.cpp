@@ -69,7 +69,7 @@ void Tutorial::onSkipClick() {
   const std::string_view question =
       client_.language.tr("Пропустить урок? Награды за него не будет.",
                           "Do you really want to leave this tutorial? You will lose its reward.");
-  client_.requests.showConfirmationBox(client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL"), question, on_result);
+  client_.messages.showConfirmationBox(client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL"), question, on_result);
 }
 
 // Ends the running lesson without a reward, and marks it as passed.

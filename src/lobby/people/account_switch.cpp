@@ -59,7 +59,7 @@ void AccountSwitch::showSwitchFailure(const UserAccountBundle& account) {
   const std::string message = client_.language.tr(
       "Войти в аккаунт «%1» не удалось. Вы остались в прежнем аккаунте.",
       "Could not log in to the account '%1'. You are still in the previous one.", {account.title});
-  client_.requests.showNoticeBox(client_.language.tr(captions::failure), message);
+  client_.messages.showNoticeBox(client_.language.tr(captions::failure), message);
 }
 
 // Called when the player has logged in to another account.
@@ -78,7 +78,7 @@ void AccountSwitch::onSwitched(const UserAccountBundle& account) {
         "сможете переключиться на любой из ваших аккаунтов.",
         "You've successfully switched to the new account. Everything in the previous one has been "
         "saved. You can switch back any time.");
-    client_.requests.showNoticeBox(title, message, on_end_);
+    client_.messages.showNoticeBox(title, message, on_end_);
   };
   client_.frame.closeModalDialog(client_.dialogs.get<Dialog_SwitchAccount>(), show_success);
 }

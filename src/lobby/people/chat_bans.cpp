@@ -49,7 +49,7 @@ void ChatBans::sendIfConfirmed(std::string_view question, const std::string& com
   const auto on_result = [this, command, qvuid, on_answer](bool yes) {
     if (yes) client_.requests.modalCommand("misc", command, {{"qvuid", qvuid}}, on_answer);
   };
-  client_.requests.showConfirmationBox(/*title=*/{}, question, on_result);
+  client_.messages.showConfirmationBox(/*title=*/{}, question, on_result);
 }
 
 void ChatBans::onBanned(const std::string& qvuid) {

@@ -107,7 +107,7 @@ void Friends::onInviteFriendsClick() {
         "установит ее.",
         "Your friend has received your invitation to the game! Thank you. You'll see your friend in "
         "the list once the game is installed.");
-    client_.requests.showNoticeBox(client_.language.tr("ПРИГЛАШЕНИЕ", "INVITE"), message);
+    client_.messages.showNoticeBox(client_.language.tr("ПРИГЛАШЕНИЕ", "INVITE"), message);
   };
   const auto on_chosen = [this, thank_if_invited](const Profile* chosen) {
     if (chosen) showInviteDialog({chosen->uid}, thank_if_invited);

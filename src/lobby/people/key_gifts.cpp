@@ -46,7 +46,7 @@ void KeyGifts::offerKey(const std::string& requester, const Callback& on_end) {
     if (!yes) return on_end();
     sendKey(requester, on_end);
   };
-  client_.requests.showConfirmationBox(language.tr("ЗАПРОС", "REQUEST"), text, on_answer);
+  client_.messages.showConfirmationBox(language.tr("ЗАПРОС", "REQUEST"), text, on_answer);
 }
 
 void KeyGifts::sendKey(const std::string& requester, const Callback& on_end) {
@@ -55,7 +55,7 @@ void KeyGifts::sendKey(const std::string& requester, const Callback& on_end) {
     if (!is_sent) return on_end();
     client_.track.CustomEvent(Metric::KEY_SENT);
     const core::Language& language = client_.language;
-    client_.requests.showNoticeBox(
+    client_.messages.showNoticeBox(
         language.tr("СДЕЛАНО", "DONE"),
         language.tr("Вы успешно отправили ключ от трофейного ларца. Он уже у вашего друга.",
                     "You've sent a trophy key. Your friend has it now."),
@@ -86,7 +86,7 @@ void KeyGifts::showReceived(Callback on_end) {
   if (senders.empty()) return on_end();
   const auto show_notice = [this, on_end = std::move(on_end)](bool) {
     const std::string_view title = client_.language.tr("КЛЮЧИ", "TROPHY KEYS");
-    client_.requests.showNoticeBox(title, noticeOfKeys(), on_end);
+    client_.messages.showNoticeBox(title, noticeOfKeys(), on_end);
   };
   friends_.requestSocialUserProfiles(senders, show_notice);  // for the senders' names
 }

@@ -35,7 +35,7 @@ void Mail::fetchMail() {
       onMailFetched(*answer);
       showEntries();
     } else {
-      client_.requests.showNoticeBox(
+      client_.messages.showNoticeBox(
           client_.language.tr(captions::error),
           client_.language.tr("Не удалось загрузить почту, попробуйте еще раз.",
                               "Your mail could not be loaded. Please try again later."));
@@ -204,7 +204,7 @@ void Mail::showActionError(const std::string& error) {
   const core::Language& language = client_.language;
   const std::string message =
       language.tr("Это невозможно: %1", "This is not possible: %1", {language.tr(reason)});
-  client_.requests.showNoticeBox(language.tr(captions::error), message);
+  client_.messages.showNoticeBox(language.tr(captions::error), message);
 }
 
 void Mail::onAccepted(const ReceivedMail& email, const Record& answer) {
@@ -230,7 +230,7 @@ void Mail::offerClanWarReplay(const ReceivedMail& email) {
   };
   const std::string_view question = client_.language.tr("Хотите посмотреть повтор клановой битвы?",
                                                         "Do you want to watch this clan war replay?");
-  client_.requests.showConfirmationBox(client_.language.tr("ПОВТОР", "REPLAY"), question, on_result);
+  client_.messages.showConfirmationBox(client_.language.tr("ПОВТОР", "REPLAY"), question, on_result);
 }
 
 }  // namespace lobby

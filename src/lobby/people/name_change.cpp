@@ -50,7 +50,7 @@ void NameChange::explainFailedChange(const std::string& error) {
             "Unfortunately, the change could not be passed on to your clan. Try again later."};
   }
   const core::Language& language = client_.language;
-  client_.requests.showNoticeBox(language.tr(captions::error), language.tr(text));
+  client_.messages.showNoticeBox(language.tr(captions::error), language.tr(text));
 }
 
 // Updates the local data after the server has accepted the name.

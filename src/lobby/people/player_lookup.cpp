@@ -104,7 +104,7 @@ void PlayerLookup::kick(const std::string& qvuid, const Done& on_close) {
     const std::string_view question =
         client_.language.tr("Вы действительно хотите выгнать этого игрока из клана?",
                             "Do you really want to banish this player from the clan?");
-    client_.requests.showConfirmationBox(client_.language.tr(captions::confirm), question, on_result);
+    client_.messages.showConfirmationBox(client_.language.tr(captions::confirm), question, on_result);
   };
   checkVipStatusForClanManagement(client_, ask_and_kick, /*on_refused=*/on_close);
 }

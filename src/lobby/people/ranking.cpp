@@ -41,7 +41,7 @@ void Ranking::showHelp() {
       "ТОП-100, все предметы и достижения остаются при вас.",
       "After the end of the season only the TOP-100 tables change. All your items and achievements "
       "stay yours.");
-  client_.requests.showNoticeBox(client_.language.tr(captions::help), message);
+  client_.messages.showNoticeBox(client_.language.tr(captions::help), message);
 }
 
 const TopRankTabCategoryInfo& Ranking::seasons() const {

@@ -62,7 +62,7 @@ void ReferralQuest::sendReferrer(const std::string& uid) {
     if (!answer) return;
     const bool is_rejected = answer->contains("error");
     if (is_rejected) {
-      client_.requests.showNoticeBox(client_.language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
+      client_.messages.showNoticeBox(client_.language.tr("УВЕДОМЛЕНИЕ", "MESSAGE"),
                                      client_.language.tr("Этот игрок пришел в игру после вас.",
                                                          "This player joined the game after you."));
     } else {

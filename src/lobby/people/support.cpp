@@ -54,7 +54,7 @@ void Support::onTicketSent() {
   const std::string_view message =
       client_.language.tr("Ваше обращение принято. В ближайшее время оно будет рассмотрено. Удачи в игре!",
                           "Your ticket is being processed. Good luck in the game!");
-  client_.requests.showNoticeBox(title, message);
+  client_.messages.showNoticeBox(title, message);
 }
 
 }  // namespace lobby

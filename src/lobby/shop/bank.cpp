@@ -73,7 +73,7 @@ void Bank::explainEgg() {
   const std::string_view message = client_.language.tr(
       "Иногда здесь появляется новое яйцо Спящего Дракона, которое можно открыть и получить приз.",
       "Now and then a new egg of the Sleeping Dragon appears here. Open it to get a prize.");
-  client_.requests.showNoticeBox(client_.language.tr("ЯЙЦО ДРАКОНА", "DRAGON EGG"), message);
+  client_.messages.showNoticeBox(client_.language.tr("ЯЙЦО ДРАКОНА", "DRAGON EGG"), message);
 }
 
 // Called when the player clicks on the dragon's egg.
@@ -82,7 +82,7 @@ void Bank::crackEgg() {
     if (!answer) return;
     const bool is_too_early = answer->contains("error");
     if (is_too_early) {
-      client_.requests.showNoticeBox(
+      client_.messages.showNoticeBox(
           client_.language.tr(captions::error),
           client_.language.tr("Яйцо оказалось слишком твердым, попробуйте открыть его чуть позже.",
                               "The egg is too hard to crack. Try again later."));
@@ -147,7 +147,7 @@ void Bank::describeGift(GiftSize gift_size) {
       core::FormatVerbalPrice(language, CurrencyType::CURRENCY_EMERALDS, static_cast<std::int32_t>(emeralds),
                               core::GrammaticalCase::accusative);
   const std::string message = language.tr(texts_by_size[size_index], {shards_text, emeralds_text});
-  client_.requests.showNoticeBox(language.tr("ПОДАРОК", "GIFT"), message);
+  client_.messages.showNoticeBox(language.tr("ПОДАРОК", "GIFT"), message);
 }
 
 }  // namespace lobby

@@ -65,7 +65,7 @@ class StarterPackGoods : public Goods {
       showSpecialCards(client, booster, cards, show_scrolls);
     };
     const auto on_read = [&client, open_booster] { closeOffer(client, open_booster); };
-    client.requests.showNoticeBox(client.language.tr(captions::success), thanks(client.language), on_read);
+    client.messages.showNoticeBox(client.language.tr(captions::success), thanks(client.language), on_read);
   }
 
  private:
@@ -169,7 +169,7 @@ class GiftCard : public Goods {
       const std::string message = client.language.tr(
           "Эти осколки необходимы для получения Карты Завоеваний «%1».",
           "These shards are needed for the Conquest Card '%1'.", {runtime::capitalized(card.name)});
-      client.requests.showNoticeBox(client.language.tr(captions::help), message);
+      client.messages.showNoticeBox(client.language.tr(captions::help), message);
     };
 
     Dialog_LootboxResult& dialog = client.dialogs.get<Dialog_LootboxResult>();
@@ -271,7 +271,7 @@ class RaidRenewal : public Goods {
   void show(Client& client, const Callback& next) const override {
     const std::string_view text = client.language.tr("Спасибо за просмотр! Попытки рейдов восстановлены!",
                                                      "Thanks for watching! Your raid attempts are restored.");
-    client.requests.showNoticeBox(client.language.tr(captions::reward), text, next);
+    client.messages.showNoticeBox(client.language.tr(captions::reward), text, next);
   }
 };
 

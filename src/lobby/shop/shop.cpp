@@ -79,7 +79,7 @@ void Shop::fillShop(ShopItemType category) {
     std::make_shared<ShopPurchase>(client_, *this, sku, price)->confirm();
   };
   const auto describe = [this](const InventorySKU& sku) {
-    client_.requests.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
+    client_.messages.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
   };
   client_.screens.get<Screen_Shop>().fillup(*client_.session, client_.icons, buy, describe);
 

@@ -57,7 +57,7 @@ void ShopPurchase::explainFailure() {
   const std::string_view text =
       client_.language.tr("Покупка не состоялась. Ваши монеты и изумруды остались при вас.",
                           "Nothing was bought. Your coins and emeralds are still yours.");
-  client_.requests.showNoticeBox(client_.language.tr("НЕУДАЧА", "FAILURE"), text);
+  client_.messages.showNoticeBox(client_.language.tr("НЕУДАЧА", "FAILURE"), text);
 }
 
 void ShopPurchase::onSold() {
@@ -174,7 +174,7 @@ void ShopPurchase::raiseRating() {
   const std::string message =
       language.tr("Вам начислен рейтинг %1 (лига «%2»)!", "You now have a rating of %1 ('%2' league)!",
                   {user.rating(), league});
-  client_.requests.showNoticeBox(language.tr("ВЫПОЛНЕНО", "DONE"), message);
+  client_.messages.showNoticeBox(language.tr("ВЫПОЛНЕНО", "DONE"), message);
 }
 
 // For the packages that contain all fusion cards of the first or second order
@@ -208,7 +208,7 @@ void ShopPurchase::offerDeckEditor(bool is_first_order) {
   const auto on_result = [&shop = shop_](bool yes) {
     if (yes) shop.leaveForDeck();
   };
-  client_.requests.showConfirmationBox(language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATULATIONS!"), question, on_result);
+  client_.messages.showConfirmationBox(language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATULATIONS!"), question, on_result);
 }
 
 }  // namespace lobby

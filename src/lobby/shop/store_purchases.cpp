@@ -179,7 +179,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
         "некоторое время.",
         "Your purchase is still being processed. If nothing happens, restart the game in a minute.");
     const auto on_read = [on_result = on_result_] { on_result(nullptr); };
-    client_.requests.showNoticeBox(client_.language.tr("ОБРАБОТКА...", "PROCESSING..."), message, on_read);
+    client_.messages.showNoticeBox(client_.language.tr("ОБРАБОТКА...", "PROCESSING..."), message, on_read);
   }
 
   // `txn` is null if nothing was bought.
