@@ -4,16 +4,16 @@
 
 namespace battle {
 
-int RandomNumbers::RandomInt(double max, double min) {
-  const double number = RandomNumber(max, min);
-  const double roundedNumber = std::floor(number + 0.5);
-  return static_cast<int>(roundedNumber);
+double RandomNumbers::between(double min, double max) {
+  const double drawn = source_.next();  // from 0 to 1
+  const double share = always.value_or(drawn);
+  return min + share * (max - min);
 }
 
-double RandomNumbers::RandomNumber(double max, double min) {
-  const double drawn = source_.next();          // from 0 to 1
-  const double share = always.value_or(drawn);  // tests set `always` to get the same number each time
-  return min + share * (max - min);
+int RandomNumbers::wholeBetween(double min, double max) {
+  const double number = between(min, max);
+  const double roundedNumber = std::floor(number + 0.5);
+  return static_cast<int>(roundedNumber);
 }
 
 int RandomNumbers::RandomSign() { return RandomInt(1) == 1 ? 1 : -1; }

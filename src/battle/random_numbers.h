@@ -10,19 +10,21 @@ namespace battle {
 class RandomNumbers {
  public:
   explicit RandomNumbers(runtime::Random& source) : source_(source) {}
-  // If set, all random numbers from [0, 1) have this value. For tests and tools.
-  std::optional<double> always;
 
+  double between(double min, double max);
   // Returns a random integer from `min` to `max`. Both limits are half as likely as the values between them.
-  int RandomInt(double max, double min = 0);
-  double RandomNumber(double max, double min = 0);
-  // The same with the limits in their natural order
-  int wholeBetween(double min, double max) { return RandomInt(max, min); }
-  double between(double min, double max) { return RandomNumber(max, min); }
-  int RandomSign();
+  int wholeBetween(double min, double max);
 
-  // A random index into a list of this size, weighted like RandomInt; -1 if the list is empty.
+  // The same, starting from 0
+  double RandomNumber(double max) { return between(0, max); }
+  int RandomInt(double max) { return wholeBetween(0, max); }
+
+  int RandomSign();  // 1 or -1
+  // Returns a random index into a list of this size, weighted like RandomInt, or -1 if the list is empty.
   int RandomIndex(std::size_t size) { return size == 0 ? -1 : RandomInt(static_cast<double>(size) - 1); }
+
+  // Tests set this to a share from 0 to 1, to get the same number between two limits each time.
+  std::optional<double> always;
 
  private:
   runtime::Random& source_;

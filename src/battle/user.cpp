@@ -63,12 +63,12 @@ void User::ChangeHealth(int by) {
 // The deck
 
 void User::AddToDeck(const CardInfo& card, int copies) {
-  Category& cardsOfKind = DECK[card.kind()];
+  Category& cardsOfKind = DECK[card.kind];
   cardsOfKind.insert(cardsOfKind.end(), copies, &card);
 }
 
 void User::RemoveCardFromDeck(const CardInfo& card) {
-  Category& cardsOfKind = DECK[card.kind()];
+  Category& cardsOfKind = DECK[card.kind];
   const auto copy = std::ranges::find(cardsOfKind, &card);
   if (copy != cardsOfKind.end()) cardsOfKind.erase(copy);
 }

@@ -49,7 +49,7 @@ struct EffectsTest : testing::Test {
 
     unit.name = "c_red_imp";
     unit.element = Element::FIRE;
-    unit.id = CardInfo::ID_FIGHTER;
+    unit.kind = CardInfo::ID_FIGHTER;
     playersUnit = placeUnit(/*cell=*/0, player);
     enemysUnit = placeUnit(/*cell=*/1, enemy);
     runFrame();

@@ -5,6 +5,7 @@
 
 #include "battle/angle_table.h"
 #include "battle/fmath.h"
+#include "battle/hud/text_bank.h"
 #include "battle/random_numbers.h"
 
 namespace battle {
@@ -76,7 +77,7 @@ TEST(Words, russianNounsAgreeWithNumbers) {
   const std::pair<int, const char*> counts[] = {{1, "one"},  {21, "one"},  {-3, "two"},  {22, "two"},
                                                 {0, "five"}, {11, "five"}, {14, "five"}, {111, "five"}};
   for (const auto& [count, form] : counts) {
-    EXPECT_EQ(FMath::GetWordDecline(count, "one", "two", "five"), form) << count;
+    EXPECT_EQ(GetWordDecline(count, "one", "two", "five"), form) << count;
   }
 }
 

@@ -53,9 +53,9 @@ void Situation::addEmptyCell(CardCell* cell) {
 void Situation::addCardOfHand(CardObject* card) {
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
     unitsInHand.push_back(unit);
-  } else if (card->cardInfo->kind() == CardInfo::ID_DEBUFF) {
+  } else if (card->cardInfo->kind == CardInfo::ID_DEBUFF) {
     spellsInHand.push_back(card);
-  } else if (card->cardInfo->kind() == CardInfo::ID_SPECIAL) {
+  } else if (card->cardInfo->kind == CardInfo::ID_SPECIAL) {
     goldenCardsInHand.push_back(card);
   } else {
     weaponsInHand.push_back(card);

@@ -8,7 +8,7 @@ namespace battle {
 
 bridge::CardLook lookOf(const Game& game, const CardInfo& info, int team) {
   bridge::CardLook look;
-  look.kind = static_cast<bridge::CardKind>(info.kind());  // both enumerations have the same order
+  look.kind = static_cast<bridge::CardKind>(info.kind);  // both enumerations have the same order
   look.picture = info.name;
   look.element = info.element;
 
@@ -21,7 +21,7 @@ bridge::CardLook lookOf(const Game& game, const CardInfo& info, int team) {
     look.frameColor = game.traits().has(FRAMES_BY_ELEMENT) ? elementColor : sideColor;
     look.spikeColor = game.traits().has(SPIKES_BY_ELEMENT) ? elementColor : sideColor;
     look.numberColor = isPlayers ? 0xFFFFFF : 0xFF0000;
-  } else if (info.kind() != CardInfo::ID_SPECIAL) {  // special cards keep their golden frame
+  } else if (info.kind != CardInfo::ID_SPECIAL) {  // special cards keep their golden frame
     look.frameColor = elementColor;
   }
   return look;
@@ -32,7 +32,7 @@ CardFace::FindPicture picturesOf(const Game& game, int kind) {
 }
 
 CardFace& addBareFace(const Game& game, runtime::Container& parent, const CardInfo& info, int team) {
-  return parent.make<CardFace>(lookOf(game, info, team), picturesOf(game, info.kind()));
+  return parent.make<CardFace>(lookOf(game, info, team), picturesOf(game, info.kind));
 }
 
 CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, int team, bool isSkilled) {
@@ -40,7 +40,7 @@ CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, 
   if (isSkilled) face.showSkilled();
 
   Corners values = info.params;
-  const auto& upgradesOfKind = game.side(team).grinds()[info.kind()];
+  const auto& upgradesOfKind = game.side(team).grinds()[info.kind];
   const auto upgrade = upgradesOfKind.find(info.name);  // `name` is the card's id, such as "c_red_pirate"
   const bool isUpgraded = upgrade != upgradesOfKind.end();
   if (isUpgraded) {

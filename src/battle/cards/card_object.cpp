@@ -84,7 +84,7 @@ void CardObject::Unregister() { std::erase(game.scene.cards, this); }
 // Sets the card's values, upgrades and level, and whether its skill is active.
 void CardObject::ReadValuesAndSkill() {
   const User& owner = game.side(team);
-  const auto& upgradesOfKind = owner.grinds()[cardInfo->kind()];  // by card id
+  const auto& upgradesOfKind = owner.grinds()[cardInfo->kind];  // by card id
   const auto upgrades = upgradesOfKind.find(cardInfo->name);
   const bool isUpgraded = upgrades != upgradesOfKind.end();
   grinds = isUpgraded ? upgrades->second : Corners{};  // by how much upgrades have raised each value
@@ -92,7 +92,7 @@ void CardObject::ReadValuesAndSkill() {
   const int highestUpgrade = *std::max_element(grinds.begin(), grinds.end());
   level = 1 + highestUpgrade;
 
-  if (cardInfo->kind() == CardInfo::ID_SPECIAL) {
+  if (cardInfo->kind == CardInfo::ID_SPECIAL) {
     isSkilled = level > 1;
   } else {
     // Copies have no skill, even if their owner has activated the one of the original card.
@@ -123,7 +123,7 @@ void CardObject::Removed() {
 // Does what all kinds of cards share: sends an event, and turns the card face up. Subclasses then move it to
 // its target.
 void CardObject::Use(CardCell*, const CardPlay&) {
-  const char* event = usedEventsByKind[cardInfo->kind()];
+  const char* event = usedEventsByKind[cardInfo->kind];
   game.events.dispatch(event);  // some skills wait for these events
 
   const bool isPlacedFaceDown = cardInfo->isUnit() && game.traits().has(COVERED_UNITS) && !isShowing;

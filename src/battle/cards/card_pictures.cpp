@@ -78,7 +78,7 @@ CardPictures::CardPictures(Game& game) : game_(game) {
 }
 
 void CardPictures::add(const CardInfo& card) {
-  const bool isUnitOrWeapon = card.isUnit() || card.kind() == CardInfo::ID_WEAPON;
+  const bool isUnitOrWeapon = card.isUnit() || card.kind == CardInfo::ID_WEAPON;
   addPicture(card.name, isUnitOrWeapon);
   if (!isUnitOrWeapon) return;  // all other cards need only one picture
 

@@ -11,13 +11,13 @@ namespace {
 constexpr const char* smash = "sp_red_smash";  // the golden card that no protection stops
 
 // Units and spells are placed in a free cell. The other kinds of cards are played on another card.
-bool isPlacedInCell(const CardInfo& card) { return card.isUnit() || card.kind() == CardInfo::ID_DEBUFF; }
+bool isPlacedInCell(const CardInfo& card) { return card.isUnit() || card.kind == CardInfo::ID_DEBUFF; }
 
 // Returns whether a golden card can be played on this target, which nothing protects.
 bool canPlayGoldOn(const CardObject& card, const CardObject& target) {
   const auto* unit = dynamic_cast<const CardObjectUnit*>(&target);  // null if the target is a spell
   const CardInfo& info = *card.cardInfo;
-  const bool isRightKind = info.targetID == target.cardInfo->kind();
+  const bool isRightKind = info.targetID == target.cardInfo->kind;
   // Some golden cards can only be played on one side. This restriction only applies to the player's cards.
   const bool areBothSidesAllowed = !card.isPlayers() || info.allowedTeam < 0;
   const bool isRightSide = areBothSidesAllowed || info.allowedTeam == target.team;
@@ -37,10 +37,10 @@ bool canPlayOn(const CardObject& card, const CardObject& target) {
   const bool isProtected = target.HasAction(Action::FROZEN) || target.HasAction(Action::GHOST);
   if (isProtected || Repels(target, card)) return false;
 
-  if (info.kind() == CardInfo::ID_WEAPON) {
+  if (info.kind == CardInfo::ID_WEAPON) {
     return unit && unit->cardInfo->element == info.element && unit->team == card.team;
   }
-  if (info.kind() == CardInfo::ID_SPECIAL) return canPlayGoldOn(card, target);
+  if (info.kind == CardInfo::ID_SPECIAL) return canPlayGoldOn(card, target);
   return false;  // units and spells aren't played on other cards
 }
 

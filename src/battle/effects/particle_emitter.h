@@ -96,8 +96,8 @@ class ParticleEmitter : public EffectBase {
     bool visible, isFadedIn, isLifeOver, isBurstCompleted;
   };
 
-  double RandomIn(Range range) { return game.random.RandomNumber(range.max, range.min); }
-  int RandomIntIn(Range range) { return game.random.RandomInt(range.max, range.min); }
+  double RandomIn(Range range) { return game.random.between(range.min, range.max); }
+  int RandomIntIn(Range range) { return game.random.wholeBetween(range.min, range.max); }
   void RememberPosition();
   void InitParticle(Particle& particle);
   void StartLife(Particle& particle);

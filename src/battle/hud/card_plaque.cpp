@@ -18,7 +18,7 @@ constexpr double largestRuleSize = 30, jokeSize = 20, jokeHeight = 110, jokeGap 
 constexpr double signX = -72;  // x of the element's sign, and of the skill's picture
 constexpr runtime::Rgb blackCardGrey = 0xCCCCCC;
 
-bool isSpecialCard(const CardInfo& info) { return info.kind() == CardInfo::ID_SPECIAL; }
+bool isSpecialCard(const CardInfo& info) { return info.kind == CardInfo::ID_SPECIAL; }
 
 // Special cards have no element. They are described as curses instead.
 std::string elementOrCurse(const CardInfo& info) {
@@ -90,7 +90,7 @@ void CardPlaque::AddHeading(const CardInfo& info, bool isSkilled) {
   AddTitle(runtime::toUpper(info.title), {.color = colorOfTitle(game, info, isSkilled)}, *texts_);
 
   const std::string element = nameOfElement(game, info, isSkilled);
-  const std::string type = game.Text(TextBank::CARD_TYPES + std::to_string(info.kind()));
+  const std::string type = game.Text(TextBank::CARD_TYPES + std::to_string(info.kind));
   runtime::TextField& line =
       AddText(type + ", " + element, {.size = 20, .boxWidth = 340, .boxHeight = 30}, texts_);
   line.setPosition({textsLeft, -140});
@@ -128,8 +128,8 @@ runtime::TextField& CardPlaque::AddJoke(const std::string& joke) {
 
 // Adds the symbol of the card's element on a small field.
 void CardPlaque::AddElementSign(const CardInfo& info) {
-  const runtime::TexturePtr field = game.cardTexture(info.kind(), "field_spell");
-  const runtime::TexturePtr symbol = game.cardTexture(info.kind(), "element_" + elementOrCurse(info));
+  const runtime::TexturePtr field = game.cardTexture(info.kind, "field_spell");
+  const runtime::TexturePtr symbol = game.cardTexture(info.kind, "element_" + elementOrCurse(info));
   auto& sign = texts_->make<runtime::Container>();
   sign.setPosition({signX, -145});
   sign.make<runtime::Image>(field).center();

@@ -35,8 +35,8 @@ bool isTargetCell(CardCell* cell, const CardObject* selected, const std::vector<
 // `selected` is null, unmarks all cards.
 void markTargetCards(Game& game, const CardObject* selected) {
   const bool isPlayable = selected && canPlayNow(*selected);
-  const bool isSpecial = isPlayable && selected->cardInfo->kind() == CardInfo::ID_SPECIAL;
-  const bool isWeapon = isPlayable && selected->cardInfo->kind() == CardInfo::ID_WEAPON;
+  const bool isSpecial = isPlayable && selected->cardInfo->kind == CardInfo::ID_SPECIAL;
+  const bool isWeapon = isPlayable && selected->cardInfo->kind == CardInfo::ID_WEAPON;
   for (CardObject* card : game.scene.cards) {
     const bool isTarget = isPlayable && CheckCellAccessibility(*selected, /*entity=*/card);
     card->SpecialSelectorTarget(/*show=*/isTarget && isSpecial);

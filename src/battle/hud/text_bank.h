@@ -63,4 +63,9 @@ class TextBank {
   std::unordered_map<std::string, std::string> texts_;
 };
 
+// Returns the form of a Russian noun that follows the number `value`. The arguments are the forms that
+// follow 1, 2 and 5, such as "карта", "карты" and "карт".
+std::string GetWordDecline(int value, const std::string& form1, const std::string& form2,
+                           const std::string& form5);
+
 }  // namespace battle

@@ -20,7 +20,7 @@ namespace {
 constexpr int lastSlot = Game::MAX_CARDS_IN_HAND - 1;
 
 CardObject* makeCard(Game& game, const CardInfo& info, runtime::Point at, int team) {
-  switch (info.id) {
+  switch (info.kind) {
     case CardInfo::ID_FIGHTER:
       return game.make<CardObjectUnit>(info, at.x, at.y, team);
     case CardInfo::ID_DEBUFF:

@@ -35,7 +35,7 @@ Corners raisedCorners(const CardInfo& info, int numUpgrades) {
 
 // Activates the unit's skill, or makes a special card black. Other cards stay as they are.
 void makeSkilled(CardObject& card) {
-  const CardInfo::Kind kind = card.cardInfo->kind();
+  const CardInfo::Kind kind = card.cardInfo->kind;
   const bool canBeSkilled = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_SPECIAL;
   if (!canBeSkilled) return;
   card.isSkilled = true;
@@ -172,7 +172,7 @@ void WindowDebugCardSetter::AddTileButtons(Tile& tile) {
     addButton({-130, -130}, /*width=*/40, "-", [this, &tile] { ChangeLevel(tile, /*by=*/-1); });
     addButton({130, -130}, /*width=*/40, "+", [this, &tile] { ChangeLevel(tile, /*by=*/1); });
     if (hasSkill) addButton({0, 130}, /*width=*/240, "TOGGLE SKILL", toggleSkilled);
-  } else if (card.kind() == CardInfo::ID_SPECIAL) {
+  } else if (card.kind == CardInfo::ID_SPECIAL) {
     // `isSkilled` marks the black version of a special card.
     addButton({0, 130}, /*width=*/240, "TOGGLE BLACK", toggleSkilled);
   }

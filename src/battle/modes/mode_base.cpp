@@ -32,7 +32,7 @@ namespace {
 void drawSpellsAboveUnits(UICardsHub& hand) {
   std::vector<CardObject*> upperCards, lowerCards;
   for (CardObject* card : hand.list()) {
-    const CardInfo::Kind kind = card->cardInfo->kind();
+    const CardInfo::Kind kind = card->cardInfo->kind;
     const bool isUpper = kind == CardInfo::ID_DEBUFF || kind == CardInfo::ID_SPECIAL;
     if (isUpper) {
       upperCards.push_back(card);

@@ -66,7 +66,7 @@ void ModePVE::UseCard(const Placement& move) {
 
 // At the end, the lobby gets a list of the special and loyalty cards that the player has played.
 void ModePVE::AddToDuelRecord(const CardInfo& playedCard) {
-  const bool isSpecial = playedCard.kind() == CardInfo::ID_SPECIAL;
+  const bool isSpecial = playedCard.kind == CardInfo::ID_SPECIAL;
   if (isSpecial) special_cards.push_back(playedCard.name);
   const bool isLoyaltyCard = runtime::holds(allLoyaltyCards, playedCard.name);
   if (isLoyaltyCard) loyalty_cards.push_back(playedCard.name);

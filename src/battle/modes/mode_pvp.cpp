@@ -259,7 +259,7 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
 }
 
 bool ModePVP::isInDeck(const CardInfo& card, int side) const {
-  const std::vector<const CardInfo*>& cardsOfKind = game.side(side).deck()[card.kind()];
+  const std::vector<const CardInfo*>& cardsOfKind = game.side(side).deck()[card.kind];
   return runtime::holds(cardsOfKind, &card);
 }
 

@@ -177,7 +177,7 @@ void ModeReplay::ReportImpossibleMove(const ReplayData::Move& move, const CardCe
 CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardCell* cell) {
   if (!Fits(card, cell)) return nullptr;
   const CardInfo& info = *card.cardInfo;
-  const CardInfo::Kind kind = info.kind();
+  const CardInfo::Kind kind = info.kind;
   const bool needsFreeCell = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_DEBUFF;
   const bool canTargetAnyCard = info.name == "sp_red_smash";
   if (needsFreeCell || canTargetAnyCard) return cell;
@@ -192,7 +192,7 @@ CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardC
     return canBeArmed ? cell : nullptr;
   }
 
-  const bool isRightKind = target.cardInfo->kind() == info.targetID;
+  const bool isRightKind = target.cardInfo->kind == info.targetID;
   if (!isRightKind) return nullptr;
   // Some golden cards can only be played on one side's cards. This restriction only applies to the player.
   const bool isRestricted = card.isPlayers() && info.allowedTeam >= 0;

@@ -285,7 +285,7 @@ void Player::setUp(const Record& card) {
   CardCell& cell = cellNumber(game_, numberOf(card, "cell"));
   const int side = sideOf(card);
   const int kindOfCell = cell.isForUnits() ? CardInfo::ID_FIGHTER : CardInfo::ID_DEBUFF;
-  const bool isRightKind = info.id == kindOfCell;
+  const bool isRightKind = info.kind == kindOfCell;
   if (cell.childCard || !isRightKind) throw Failure("the board can't hold " + card.dump());
 
   // A card takes its upgrades and skill from its side's records. These are changed for this card only.
@@ -297,7 +297,7 @@ void Player::setUp(const Record& card) {
   const Record& level = member(card, "level");
   if (!level.is_null()) {
     const int raise = runtime::toInteger(level) - 1;
-    Corners& raises = upgrades[info.id][info.name];
+    Corners& raises = upgrades[info.kind][info.name];
     for (int i = 0; i < 4; ++i) raises[i] = info.params[i] != 0 ? raise : 0;  // a corner of 0 stays 0
   }
   if (member(card, "skilled") == true) skills.push_back(info.name);
@@ -426,7 +426,7 @@ std::string Player::moveEnemy(CardObject& card, CardCell& cell) {
   // Some golden cards can only be played on one side's cards. CheckCellAccessibility doesn't check this for
   // side 1. `allowedTeam` is 0 for the owner's cards, 1 for those of the other side, and -1 for both.
   bool isRightSide = true;
-  const bool isLimitedToOneSide = info.id == CardInfo::ID_SPECIAL && info.allowedTeam >= 0;
+  const bool isLimitedToOneSide = info.kind == CardInfo::ID_SPECIAL && info.allowedTeam >= 0;
   if (isLimitedToOneSide && cell.childCard) {
     const bool isOwnCard = cell.childCard->team == opponentSide;
     isRightSide = info.allowedTeam == (isOwnCard ? 0 : 1);

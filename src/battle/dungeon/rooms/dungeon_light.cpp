@@ -4,6 +4,7 @@
 
 #include "battle/board/grid.h"
 #include "battle/checked_reader.h"
+#include "battle/colors.h"
 #include "battle/dungeon/rooms/scenery.h"
 #include "battle/game.h"
 #include "runtime/text.h"
@@ -25,7 +26,7 @@ DungeonLight::DungeonLight(Game& game, const RoomObject& tile) : Entity(game) {
   setUpdatable(flickers);  // Update changes the strength
 
   const Color color = readColor(reader, fields[COLOR]);
-  const runtime::Rgb tint = FMath::RGB2HEX(color[0] * 255, color[1] * 255, color[2] * 255);
+  const runtime::Rgb tint = RGB2HEX(color[0] * 255, color[1] * 255, color[2] * 255);
   if (fields[HAS_FLARE] == "true") flare_ = &AddPicture("light_flare", radius, tint);
   if (fields[HAS_GLOW] == "true") glow_ = &AddPicture("light_glow", 2 * radius, tint);
   Shine();

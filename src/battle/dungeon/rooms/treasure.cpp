@@ -49,7 +49,7 @@ void DungeonTreasure::Open() {
 // Drops two to five items, one after another.
 void DungeonTreasure::DropItems() {
   constexpr double pause = 200;  // milliseconds
-  const int itemCount = game.random.RandomInt(/*max=*/5, /*min=*/2);
+  const int itemCount = game.random.wholeBetween(2, 5);
   DropItem();
   for (int i = 1; i < itemCount; ++i) {
     room_.after(pause * i, [this] { DropItem(); });

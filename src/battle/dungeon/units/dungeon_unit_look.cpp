@@ -65,7 +65,7 @@ DungeonUnitLook::DungeonUnitLook(CardObjectUnitDungeon& unit)
 
 // Returns a picture from the card atlas.
 runtime::TexturePtr DungeonUnitLook::picture(const std::string& name) const {
-  return unit_.game.cardTexture(unit_.cardInfo->kind(), name);
+  return unit_.game.cardTexture(unit_.cardInfo->kind, name);
 }
 
 runtime::Container& DungeonUnitLook::AddBorder() {
