@@ -43,7 +43,6 @@ struct Game::Parts {
         gui(std::make_shared<GUI>(game)),
         user(game, /*team=*/0),
         enemy(game, /*team=*/1),
-        replay(game),
         ai(game),
         texts(game.application),
         input(game),
@@ -112,7 +111,7 @@ void Game::Init() {
   environmentID = session.map_setting;
   inConnectEmulationMode = false;  // the developers' harness and restarted replays set it afterwards
 
-  // ReplayData::Init creates the random generator of replays, from the seed in their record.
+  // Main creates the random generator of replays, from the seed in their record.
   const bool isReplay = traits().has(REPLAYED);
   if (!isReplay) prng = std::make_unique<runtime::PRNG>(session.initial_seed);
 
@@ -239,7 +238,7 @@ void Game::ClearAll(bool restarting) {
   screenLog_.reset();
   listeners_.clear();
   sounds.Clear();
-  if (traits().has(REPLAYED)) replay.Clear(restarting);
+  if (traits().has(REPLAYED)) replay.Clear();
   isDestroyed_ = true;
   calls_.clear();  // cancels what `after` and `inNextFrame` have scheduled
 

@@ -117,8 +117,9 @@ class Game : public runtime::Container {
   runtime::RecordPtr dungeonConfig;
   std::string environmentID;  // the board's surroundings: "fire", "water", "earth", "air" or "dungeon"
 
-  // The developers' harness, in which two battles on this machine play against each other
-  bool inConnectEmulationMode = false;  // true in the harness, and in a restarted replay
+  // True if no lobby takes part: in the developers' harness, in which two battles on this machine play
+  // against each other, and in restarted replays.
+  bool inConnectEmulationMode = false;
   // Sends a message to the opponent's battle. Null outside the harness.
   std::function<void(const std::string& message)> sendToPeer;
 

@@ -11,8 +11,7 @@
 #include "battle/cards/card_pictures.h"
 #include "battle/dungeon/dungeon.h"
 #include "battle/game.h"
-#include "battle/harness/server_emulator.h"
-#include "battle/harness/tcp.h"
+#include "battle/harness/harness.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/window_tools.h"
 #include "battle/mode_traits.h"
@@ -59,7 +58,6 @@ Main::Main(runtime::Application& application, runtime::Container& display, bridg
 
 Main::~Main() {
   End();
-  game_->sendToPeer = nullptr;             // this function uses tcp_, which is destroyed now
   game_->application.destroyLater(game_);  // its code may still be running
 }
 
@@ -68,11 +66,11 @@ void Main::End() {
   game_->ClearAll();
 }
 
-// Runs one of the functions that start the battle. If it throws, the error is logged and the battle ends.
-void Main::RunOrEndBattle(void (Main::*function)()) {
+// Runs one of the steps that start the battle. If it throws, the error is logged and the battle ends.
+void Main::RunOrEndBattle(void (Main::*step)()) {
   if (game_->isDestroying()) return;  // the battle has ended in the meantime
   try {
-    (this->*function)();
+    (this->*step)();
   } catch (const std::exception& error) {
     game_->application.log.write(std::string("The battle can't start: ") + error.what());
     game_->ClearAll();
@@ -84,8 +82,10 @@ void Main::RunOrEndBattle(void (Main::*function)()) {
 void Main::Init() {
   const bridge::Session& session = game_->session;
   checkSession(session);
+  game_->user.ImproveCards(session.my_grinds, session.my_skilled_units);
+  game_->enemy.ImproveCards(session.enemy_grinds, session.enemy_skilled_units);
   const bool isReplay = game_->traits().has(REPLAYED);
-  if (isReplay) game_->replay.Init(session.replayContent);
+  if (isReplay) ReadReplay(session.replayContent);
 
   const bool isDungeon = game_->current == bridge::mode::DUNGEON;
   const bool isConfigured = game_->dungeonConfig != nullptr;  // by the lobby
@@ -139,7 +139,8 @@ void Main::ReadCards() {
   // In the developers' harness, two games on this machine play against each other over a relay.
   const bool isInHarness = session.harnessPort != 0 && game_->traits().has(ONLINE);
   if (isInHarness) {
-    Connect();  // sets the decks when the relay has dealt the cards
+    const auto onDealt = [this] { RunOrEndBattle(&Main::SetDecks); };
+    harness_ = std::make_unique<Harness>(*game_, lobby_, onDealt);
   } else {
     SetDecks();
   }
@@ -148,7 +149,7 @@ void Main::ReadCards() {
 // Fills both decks, packs the pictures of their cards into atlases, and starts the battle.
 void Main::SetDecks() {
   const bridge::Session& session = game_->session;
-  const auto [playersCards, enemysCards] = DealCards();
+  const auto [playersCards, enemysCards] = cardsOfBothSides();
   CardPictures pictures(*game_);  // collects the names of the pictures that the battle needs
   FillDeck(game_->user, playersCards, /*source=*/"my_cards", pictures);
   FillDeck(game_->enemy, enemysCards, /*source=*/"enemy_cards", pictures);
@@ -165,35 +166,24 @@ void Main::SetDecks() {
   StartBattle();
 }
 
-// Sets the players of both sides, and hands that aren't from the session. Returns the cards of the player and
-// of the enemy, including those in their hands.
-std::array<bridge::CardCounts, 2> Main::DealCards() {
-  const bridge::Session& session = game_->session;
-  User& user = game_->user;
-  User& enemy = game_->enemy;
-  user.ImproveCards(session.my_grinds, session.my_skilled_units);
-  enemy.ImproveCards(session.enemy_grinds, session.enemy_skilled_units);
-  if (deal_) {  // by the developers' harness
-    TakeDeal(*deal_);
-    const auto& [player, opponent] = deal_->cards;
+// Returns all cards of the player and of the enemy, including those in their hands.
+std::array<bridge::CardCounts, 2> Main::cardsOfBothSides() const {
+  if (harness_) {
+    const auto& [player, opponent] = harness_->deal().cards;
     return {countCards(player.deck, player.hand), countCards(opponent.deck, opponent.hand)};
   }
   if (game_->traits().has(REPLAYED)) {
-    user.TakePlayerOfReplay();
-    enemy.TakePlayerOfReplay();
     const auto& [player, opponent] = game_->replay.players;
     return {countCards(player.drawn, player.hand), countCards(opponent.drawn, opponent.hand)};
   }
   if (game_->current == bridge::mode::DUNGEON) {
-    user.SetHand(Dungeon::heroes());
-    enemy.SetHand({});  // stays empty
     return {countCards(Dungeon::heroes()), countCards(Dungeon::enemies())};
   }
   if (game_->isTutorial()) {
     return {countCards({"w_yellow_catpaw", "c_yellow_imp", "c_yellow_imp", "d_yellow_spark"}),
             countCards({"c_red_pirate", "c_red_duelist", "sp_yellow_deathcall"})};
   }
-  return {session.my_cards, session.enemy_cards};
+  return {game_->session.my_cards, game_->session.enemy_cards};
 }
 
 // Adds the cards to a side's deck, and their pictures to `pictures`. `source` names the list of cards in the
@@ -217,7 +207,7 @@ void Main::FillDeck(User& player, const bridge::CardCounts& counts, const char* 
 
 // The last step: shows the battle.
 void Main::StartBattle() {
-  game_->restartFunction = [this] { RunOrEndBattle(&Main::Restart); };
+  game_->restartFunction = [this] { RunOrEndBattle(&Main::RestartReplay); };
   game_->Start(assets_);
   if (game_->isDestroyed()) return;  // the battle has already ended
 
@@ -227,48 +217,26 @@ void Main::StartBattle() {
   game_->after(openingTime, freeUnusedMemory);
 }
 
-// The developers' harness
+// Replays
 
-// Connects this game to the opponent's game over a relay. The emulator takes the place of the lobby: it sends
-// this game's moves to the relay, and passes on the moves that arrive from there.
-void Main::Connect() {
-  emulator_ = std::make_unique<ServerEmulator>(*game_, lobby_);
-  const auto onDeal = [this](const Deal& deal) {
-    deal_ = std::make_unique<Deal>(deal);
-    RunOrEndBattle(&Main::SetDecks);
-  };
-  const auto onMove = [this](const std::vector<std::string>& fields) { emulator_->Send(fields); };
-  tcp_ = std::make_unique<TCP>(*game_, game_->session.harnessPort, onDeal, onMove);
-  game_->sendToPeer = [this](const std::string& message) { tcp_->Send(message); };
+// Takes players and random seed from the record of the duel.
+void Main::ReadReplay(const runtime::RecordPtr& record) {
+  game_->replay.Init(record);
+  game_->prng = std::make_unique<runtime::PRNG>(game_->replay.seed);
+  game_->user.TakePlayerOfReplay();
+  game_->enemy.TakePlayerOfReplay();
 }
-
-// Used in the developers' harness, in which two games on this machine play against each other. Takes the
-// cards that the relay between them has dealt.
-void Main::TakeDeal(const Deal& deal) {
-  game_->lobby.Attach(*emulator_);  // from now on, moves are sent to the other game instead of the lobby
-  game_->inConnectEmulationMode = true;
-  game_->environmentID = deal.environment;
-  for (int team : {0, 1}) {
-    game_->side(team).TakePlayerOfHarness(deal.playerIDs[team], deal.cards[team].hand);
-  }
-
-  // Both players' games must draw the same random numbers. A sum is the same in any order.
-  const unsigned seed = deal.playerIDs[0] + deal.playerIDs[1];
-  game_->prng = std::make_unique<runtime::PRNG>(seed);
-}
-
-// Restart of a replay
 
 // Starts the replay from its beginning. The teardown has cleared what was read from its record, so the record
 // is read again.
-void Main::Restart() {
+void Main::RestartReplay() {
   game_->Init();
-  game_->replay.Init(game_->replay.content);
-  game_->inConnectEmulationMode = true;  // as in the developers' harness, the lobby takes no part
-  game_->user.TakePlayerOfReplay();
-  game_->enemy.TakePlayerOfReplay();
+  ReadReplay(game_->replay.content);
+  game_->inConnectEmulationMode = true;  // the lobby takes no part any more
   StartBattle();
 }
+
+// The back key
 
 // A phone's back key asks whether to leave the battle. The lobby never receives the key.
 void Main::WatchBackKey() {

@@ -13,10 +13,8 @@ namespace battle {
 
 class CardPictures;
 class Game;
-class ServerEmulator;
-class TCP;
+class Harness;
 class User;
-struct Deal;
 
 class Main {
  public:
@@ -30,18 +28,18 @@ class Main {
   Game& game() const { return *game_; }
 
  private:
-  void RunOrEndBattle(void (Main::*function)());
+  // The steps of the start. Each continues with the next one, possibly after a wait.
   void Init();
   void LoadAssets();
   void ReadCards();
   void SetDecks();
   void StartBattle();
-  void Restart();
+  void RunOrEndBattle(void (Main::*step)());
 
+  void ReadReplay(const runtime::RecordPtr& record);
+  void RestartReplay();
   void EnqueueMissingFiles();
-  void Connect();
-  std::array<bridge::CardCounts, 2> DealCards();
-  void TakeDeal(const Deal& deal);
+  std::array<bridge::CardCounts, 2> cardsOfBothSides() const;
   void FillDeck(User& player, const bridge::CardCounts& counts, const char* source, CardPictures& pictures);
   void WatchBackKey();
 
@@ -49,10 +47,9 @@ class Main {
   bridge::LobbyConnection& lobby_;
   bridge::BattleAssets& cache_;              // what later battles can reuse
   std::shared_ptr<runtime::Assets> assets_;  // of this battle; also in the cache as soon as all are loaded
-  std::unique_ptr<Deal> deal_;               // the cards that the developers' harness has dealt
-  std::unique_ptr<ServerEmulator> emulator_;
-  // Still connected after the teardown, so that the commands that close the battle reach the opponent's game.
-  std::unique_ptr<TCP> tcp_;
+  // Null if the battle isn't played in the developers' harness. Still connected after the teardown, so that
+  // the commands that close the battle reach the opponent's game.
+  std::unique_ptr<Harness> harness_;
   std::vector<runtime::Listener> listeners_;
 };
 

@@ -1,4 +1,4 @@
-// The record of a finished duel, read once per start.
+// A finished duel, read from its record: how it began, and each of its moves.
 #pragma once
 
 #include <array>
@@ -9,12 +9,8 @@
 
 namespace battle {
 
-class Game;
-
 class ReplayData {
  public:
-  explicit ReplayData(Game& game) : game_(game) {}
-
   struct Player {
     std::string name;
     int rating = 0;
@@ -22,7 +18,6 @@ class ReplayData {
     std::vector<std::string> hand, skills;
     std::vector<std::string> drawn;  // every card that the player drew, in order
     bridge::Grinds grinds;
-    runtime::PicturePtr avatar;  // kept when the replay is restarted
   };
   struct Move {
     enum class Event { turn, pass, skip, unknown };  // `turn`: a card was played
@@ -35,22 +30,22 @@ class ReplayData {
     std::string fetchedCardID;  // empty if nothing was drawn
   };
 
-  // Also seeds the battle's random generator. Throws std::runtime_error if the record can't be read.
+  // Throws std::runtime_error if a value is missing or invalid.
   void Init(runtime::RecordPtr record);
-  void Clear(bool restarting);
+  void Clear();  // forgets players and moves; Init can read them again from `content`
 
-  runtime::RecordPtr content;  // the unchanged record, for a restart
+  runtime::RecordPtr content;
   std::array<Player, 2> players;
   std::vector<Move> log;
-  std::string map, result, timeData;
-  std::uint32_t seed = 0;
-  int firstTurn = 0;
+  std::string map;
+  std::string result;      // such as "P1_VICTORY"
+  std::string timeData;    // when the duel took place, such as "24.12.2025 18:5"
+  std::uint32_t seed = 0;  // of the duel's random generator
+  int firstTurn = 0;       // the player who began
 
  private:
   void ReadPlayer(std::size_t side);
   void ReadLog(const std::string& text);
-
-  Game& game_;
 };
 
 }  // namespace battle

@@ -28,13 +28,13 @@ void User::TakePlayerOfReplay() {
   const ReplayData::Player& player = game_.replay.players[team_];
   name_ = player.name;
   rating_ = player.rating;
-  hand_ = player.hand;
+  firstHand_ = player.hand;
   ImproveCards(player.grinds, player.skills);
 }
 
 void User::TakePlayerOfHarness(unsigned playerID, const Hand& hand) {
   playerID_ = playerID;
-  hand_ = hand;
+  firstHand_ = hand;
 }
 
 // Health
@@ -76,33 +76,32 @@ void User::RemoveCardFromDeck(const CardInfo& card) {
 // The hand
 
 void User::FillHand() {
-  // DECK loses the cards of the hand. DECK_BASE keeps them, because a restarted replay fills the hand again.
+  // A restarted replay fills the hand again, from the same deck.
   if (!DECK_BASE) DECK_BASE = DECK;
   DECK = *DECK_BASE;
+  hand_.emplace();  // an empty hand
 
-  if (game_.isTutorial()) return MoveDeckToHand();
-  const bool isHandKnown = hand_.has_value();  // Main sets those of replays and the harness
-  if (!isHandKnown) {
-    // In the developers' harness, no lobby has chosen the hands.
-    const bool isInHarness = game_.inConnectEmulationMode;
-    if (isInHarness) return DrawHand();
-    hand_ = team_ == 0 ? game_.session.my_hand : game_.session.enemy_hand;
+  if (game_.isTutorial()) {
+    MoveDeckToHand();
+  } else if (firstHand_) {
+    TakeOutOfDeck(*firstHand_);
+  } else if (game_.inConnectEmulationMode) {
+    DrawHand();  // no lobby has chosen the hands
+  } else {
+    TakeOutOfDeck(team_ == 0 ? game_.session.my_hand : game_.session.enemy_hand);
   }
-  TakeHandOutOfDeck();
 }
 
 // The tutorial addresses the cards by their places in the hand, so the order matters.
 void User::MoveDeckToHand() {
-  hand_.emplace();  // an empty hand
   for (Category& cardsOfKind : DECK) {
     for (const CardInfo* card : std::views::reverse(cardsOfKind)) hand_->push_back(card->name);
     cardsOfKind.clear();
   }
 }
 
-// Draws a random hand, for duels in the developers' harness.
+// Draws a random hand.
 void User::DrawHand() {
-  hand_.emplace();  // an empty hand
   int numUnits = Game::MAX_CARDS_IN_HAND;
   if (!game_.traits().has(UNITS_ONLY)) {
     numUnits = game_.random.wholeBetween(Game::MIN_UNITS_IN_HAND, Game::MAX_CARDS_IN_HAND);
@@ -125,17 +124,16 @@ void User::DrawHand() {
   }
 }
 
-// Removes the cards of the hand from the deck, and unknown ids from the hand.
-void User::TakeHandOutOfDeck() {
-  const Hand ids = std::exchange(*hand_, {});
-  for (const std::string& id : ids) {
-    const CardInfo* card = game_.cards.find(id);
+// Moves these cards from the deck to the hand. Unknown names are logged.
+void User::TakeOutOfDeck(const Hand& names) {
+  for (const std::string& name : names) {
+    const CardInfo* card = game_.cards.find(name);
     if (!card) {
-      game_.application.log.write("There is no card " + id + " for the hand");
+      game_.application.log.write("There is no card " + name + " for the hand");
       continue;
     }
     RemoveCardFromDeck(*card);
-    hand_->push_back(id);
+    hand_->push_back(name);
   }
 
   // Cards that don't fit into the hand return to the deck.
@@ -188,6 +186,7 @@ const CardInfo* User::DrawFrom(Category& cardsOfKind) {
 void User::RemoveFromHand(int index) { hand_->erase(hand_->begin() + index); }
 
 void User::Clear() {
+  firstHand_.reset();
   hand_.reset();
   skills_.clear();
 }

@@ -16,7 +16,7 @@ class Game;
 class User {
  public:
   using Deck = std::array<std::vector<const CardInfo*>, CardInfo::NUM_KINDS>;  // one entry per copy of a card
-  using Hand = std::vector<std::string>;                                       // card ids
+  using Hand = std::vector<std::string>;                                       // names of cards
 
   User(Game& game, int team);  // with the name and rating of the session
 
@@ -44,11 +44,8 @@ class User {
   void ReturnCardToDeck(const CardInfo& card) { AddToDeck(card, /*copies=*/1); }
   void RemoveCardFromDeck(const CardInfo& card);  // removes one copy, if there is any
 
-  // Not set in battles without hands, and before FillHand
-  const std::optional<Hand>& hand() const { return hand_; }
-  void SetHand(const Hand& hand) { hand_ = hand; }
-  // Begins the battle with the hand that was set, or with that of the session. Its cards leave the deck.
-  void FillHand();
+  const std::optional<Hand>& hand() const { return hand_; }  // not set in battles without hands
+  void FillHand();  // begins the battle: moves the first hand out of the deck
   // Moves a card from the deck to the hand: `wanted`, even if the deck doesn't contain it, or a random one if
   // it is null. Returns null if the deck has no suitable card.
   const CardInfo* GetCardFromDeck(const CardInfo* wanted = nullptr);
@@ -59,7 +56,7 @@ class User {
   using Category = std::vector<const CardInfo*>;  // all cards of one kind in the deck
   void MoveDeckToHand();
   void DrawHand();
-  void TakeHandOutOfDeck();
+  void TakeOutOfDeck(const Hand& names);
   const CardInfo* DrawFrom(Category& cardsOfKind);
 
   Game& game_;
@@ -68,10 +65,12 @@ class User {
   int rating_;
   unsigned playerID_ = 0;
   std::optional<int> health_;
-  bridge::Grinds GRINDS;
+  // The cards that the player owns have names in capitals.
+  bridge::Grinds GRINDS;          // upgrades
+  Deck DECK;                      // without the hand
+  std::optional<Deck> DECK_BASE;  // with the first hand; not set before FillHand
   std::vector<std::string> skills_;
-  Deck DECK;
-  std::optional<Deck> DECK_BASE;  // the complete deck, before the hand was taken out of it
+  std::optional<Hand> firstHand_;  // of replays and the developers' harness; others have that of the session
   std::optional<Hand> hand_;
 };
 

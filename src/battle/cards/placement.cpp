@@ -26,6 +26,10 @@ bool canPlayGoldOn(const CardObject& card, const CardObject& target) {
   return isRightKind && isRightSide && !isMarkedByThisCard;
 }
 
+bool isWeaponFor(const CardObject& card, const CardObject& target) {
+  return target.cardInfo->element == card.cardInfo->element && target.team == card.team;
+}
+
 // Returns whether the rules allow playing a golden card or a weapon on this target.
 bool canPlayOn(const CardObject& card, const CardObject& target) {
   const CardInfo& info = *card.cardInfo;
@@ -38,7 +42,7 @@ bool canPlayOn(const CardObject& card, const CardObject& target) {
   if (isProtected || Repels(target, card)) return false;
 
   if (info.kind == CardInfo::ID_WEAPON) {
-    return unit && unit->cardInfo->element == info.element && unit->team == card.team;
+    return unit && isWeaponFor(card, target);
   }
   if (info.kind == CardInfo::ID_SPECIAL) return canPlayGoldOn(card, target);
   return false;  // units and spells aren't played on other cards
@@ -69,6 +73,20 @@ CardCell* CheckCellAccessibility(const CardObject& card, Entity* entity) {
   const auto* target = dynamic_cast<const CardObject*>(entity);
   if (!target || !canPlayOn(card, *target)) return nullptr;
   return target->parentCell;
+}
+
+CardCell* ReplayCheckCellAccessibility(const CardObject& card, CardCell* cell) {
+  if (!Fits(card, cell)) return nullptr;
+  const CardInfo& info = *card.cardInfo;
+  if (isPlacedInCell(info) || info.name == smash) return cell;
+
+  const CardObject& target = *cell->childCard;  // not null, since the card fits an occupied cell
+  const auto* unit = dynamic_cast<const CardObjectUnit*>(&target);
+  const bool isImmune = unit && unit->isImmune;
+  if (isImmune || Repels(target, card)) return nullptr;
+  const bool isWeapon = info.kind == CardInfo::ID_WEAPON;
+  const bool canBePlayed = isWeapon ? isWeaponFor(card, target) : canPlayGoldOn(card, target);
+  return canBePlayed ? cell : nullptr;
 }
 
 }  // namespace battle

@@ -1,8 +1,8 @@
-// Replaces the lobby in the developers' harness: sends the moves of a duel to the opponent's game.
+// Replaces lobby and server in the developers' harness: turns the commands of this game into events of the
+// opponent's game.
 #pragma once
 
 #include <string>
-#include <vector>
 
 #include "bridge/lobby_connection.h"
 
@@ -16,7 +16,7 @@ class ServerEmulator : public bridge::LobbyConnection {
   // on to `host`.
   ServerEmulator(Game& game, bridge::LobbyConnection& host);
 
-  void Send(const std::vector<std::string>& fields);  // passes a move of the opponent's game to this one
+  void Send(const bridge::Event& event);  // sends an event to this game, as the lobby does in other duels
 
   void LoadingProcess_OnStart(unsigned) override {}
   void LoadingProcess_OnResourceLoaded() override {}
@@ -50,13 +50,9 @@ class ServerEmulator : public bridge::LobbyConnection {
   void LogToConsole(const std::string& text) override { host_.LogToConsole(text); }
 
  private:
-  struct Message;
-  void SendToPeer(const Message& message);
-  void HandleEnemyTurn(const std::vector<std::string>& fields);
-
   Game& game_;
   bridge::LobbyConnection& host_;
-  EventCallback events_;
+  EventCallback events_;  // the battle's function for events; does nothing until the game has loaded
 };
 
 }  // namespace battle

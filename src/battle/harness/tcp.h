@@ -1,11 +1,9 @@
-// The developers' harness: two battles on this machine play against each other over a relay.
+// A game's connection to the relay of the developers' harness. Each message is a line of text.
 #pragma once
 
 #include <functional>
 #include <string>
-#include <vector>
 
-#include "battle/harness/deal.h"
 #include "runtime/tcp_client.h"
 #include "runtime/timer.h"
 
@@ -13,28 +11,24 @@ namespace battle {
 
 class Game;
 
-// This game's connection to the relay. Each message is a string that ends with a line break.
 class TCP {
  public:
-  // `onDeal` is called once, `onMove` with the fields of each of the opponent's moves.
-  TCP(Game& game, std::uint16_t port, std::function<void(const Deal&)> onDeal,
-      std::function<void(const std::vector<std::string>&)> onMove);
+  // Connects to the relay on this machine. Calls `onMessage` for each message until the battle has ended.
+  TCP(Game& game, std::uint16_t port, std::function<void(const std::string& message)> onMessage);
 
   bool Connected() const { return client_.connected(); }
-  // Sends a message, unless its first field (the event) is "null".
-  void Send(const std::string& text);
+  void Send(const std::string& message);  // only logs the message if there is no connection
 
  private:
-  void Arrived(const std::string& bytes);
-  void Recive(const std::string& message);
-  void Command(const std::vector<std::string>& fields);
+  void Recive(const std::string& bytes);  // receives bytes, and finds the messages in them
+  void EndMessageAfterSilence();
+  void Handle(const std::string& message);
 
   Game& game_;
-  runtime::TcpClient client_;
-  std::function<void(const Deal&)> onDeal_;
-  std::function<void(const std::vector<std::string>&)> onMove_;
-  std::string partialMessage_;
+  const std::function<void(const std::string& message)> onMessage_;
+  std::string partialMessage_;  // its end hasn't arrived yet
   runtime::DelayedCall messageTimeout_;
+  runtime::TcpClient client_;
 };
 
 }  // namespace battle

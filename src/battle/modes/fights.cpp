@@ -19,14 +19,17 @@ namespace {
 
 constexpr double comparerStep = 500;  // milliseconds
 
-bool canTakePartInFight(const CardObjectUnit& unit) {
-  if (!unit.visible || unit.isDestroyed) return false;
-  if (unit.isAttacked || unit.isImmune) return false;  // `isAttacked`: beaten, but still on the board
-  return !unit.HasAction(Action::FROZEN);
+bool canFight(const CardObjectUnit& unit) {
+  const bool isBeaten = unit.isAttacked || unit.isDestroyed;  // waits for its defeat, or is falling already
+  return unit.visible && !isBeaten && !unit.isImmune && !unit.HasAction(Action::FROZEN);
 }
 
+bool canAttack(const CardObjectUnit& unit) { return canFight(unit) && unit.damage > 0; }
+
 bool canBeBeaten(const CardObjectUnit& unit) {
-  return canTakePartInFight(unit) && !unit.isPreparedToRemove && unit.hitPoints > 0;
+  const bool isLeaving = unit.isPreparedToRemove;  // a skill is taking it off the board
+  const bool hasLife = unit.hitPoints > 0;         // false for ghosts, which can't be beaten again
+  return canFight(unit) && !isLeaving && hasLife;
 }
 
 // Compares the corners with which the two units face each other. `direction` leads from `me` to `opposite`.
@@ -43,15 +46,15 @@ Comparison compareCorners(CardObjectUnit& me, CardObjectUnit& opposite, int dire
 
 }  // namespace
 
-Fights::Fights(Game& game, std::function<void()> onEnd, std::function<void()> onUnitsRemoved)
+Fights::Fights(Game& game, std::function<void()> onNoneBeaten, std::function<void()> onLimitReached)
     : game_(game),
-      onEnd_(std::move(onEnd)),
-      onUnitsRemoved_(std::move(onUnitsRemoved)),
-      comparersStepTimer_(game.timers, comparerStep, /*repeatCount=*/0, [this] { CompareStep(); }) {}
+      onNoneBeaten_(std::move(onNoneBeaten)),
+      onLimitReached_(std::move(onLimitReached)),
+      stepTimer_(game.timers, comparerStep, /*repeatCount=*/0, [this] { CompareStep(); }) {}
 
 // Called at the teardown.
 void Fights::Clear() {
-  comparersStepTimer_.reset();
+  stepTimer_.reset();
   comparisonsToShow_.clear();
   comparisonsToApply_.clear();
 }
@@ -64,14 +67,14 @@ void Fights::Begin() {
 
   const auto hasLeftBoard = [](const CardObjectUnit* unit) { return !unit->parentCell; };
   std::erase_if(beatenUnits(), hasLeftBoard);
-  const std::size_t beatenNow = comparisonsToShow_.size();
+  const std::size_t numLosers = comparisonsToShow_.size();
   const std::size_t beatenBefore = beatenUnits().size();  // for example by a skill
-  if (beatenNow + beatenBefore == 0) return onEnd_();
+  if (numLosers + beatenBefore == 0) return onNoneBeaten_();
 
-  // By the rules, a pass only removes as many units as are beaten now, or else all that were beaten before.
-  // If more are waiting, later passes remove the rest.
-  removalsLeft_ = beatenNow > 0 ? beatenNow : beatenBefore;
-  comparersStepTimer_.start();  // calls CompareStep every half a second
+  // As many units leave the board as lose these fights. Those that were beaten before come first, so some
+  // losers may have to wait for the next fights. Without any fight, all that were beaten before leave.
+  removalsLeft_ = numLosers > 0 ? numLosers : beatenBefore;
+  stepTimer_.start();
 }
 
 // Finds the units that are beaten by a neighbour. Each of them is only beaten once.
@@ -80,9 +83,7 @@ std::vector<Comparison> Fights::FindComparisons() const {
   std::vector<const CardObjectUnit*> losers;
   for (const CardCell* cell : game_.scene.unitCells) {
     CardObjectUnit* attacker = unitOn(cell);
-    // A unit with a damage of 0 can't attack; otherwise its value has no effect.
-    const bool canAttack = attacker && canTakePartInFight(*attacker) && attacker->damage > 0;
-    if (!canAttack) continue;
+    if (!attacker || !canAttack(*attacker)) continue;
 
     for (int direction = 0; direction < 4; ++direction) {
       CardObjectUnit* target = unitOn(cell->connections[direction]);
@@ -121,8 +122,8 @@ void Fights::CompareStep() {
   CardObjectUnit* beatenUnit = TakeUnitToDestroy();
   if (beatenUnit) return Destroy(*beatenUnit);
 
-  comparersStepTimer_.reset();
-  onEnd_();
+  stepTimer_.reset();
+  onNoneBeaten_();
 }
 
 // Shows the corners of both units, unless one of them has left the board in the meantime.
@@ -143,13 +144,13 @@ void Fights::Apply(const ShownComparison& shown) {
   Hit(shown.comparison);
 }
 
-// Removes a beaten unit from the board. Each pass only removes a limited number of units.
+// Removes a beaten unit from the board.
 void Fights::Destroy(CardObjectUnit& unit) {
   unit.Defeat();
   --removalsLeft_;
   if (removalsLeft_ > 0) return;  // the timer calls CompareStep again, which removes the next unit, if any
-  comparersStepTimer_.reset();
-  onUnitsRemoved_();
+  stepTimer_.reset();
+  onLimitReached_();
 }
 
 // The winner hits the loser, and the skills of both may react.
@@ -181,7 +182,7 @@ void Fights::WeakenWinner(const Comparison& comparison) {
   game_.sounds.PlaySound("debuff_count_new");
 }
 
-// Units that were hit, and still have to leave the board.
+// Units that were hit, by these fights or by a skill, and still have to leave the board. TakeHit adds them.
 std::vector<CardObjectUnit*>& Fights::beatenUnits() const { return game_.mode->CARDS_TO_DESTROY; }
 
 // Returns the next beaten unit, or null if none is left.

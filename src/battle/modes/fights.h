@@ -14,9 +14,10 @@ namespace battle {
 // fights are shown one after another. Then all losers are hit, and finally the beaten units leave the board.
 class Fights {
  public:
-  // One of these functions is called when the fights are over: `onUnitsRemoved` if as many units have left
-  // the board as were beaten, otherwise `onEnd`.
-  Fights(Game& game, std::function<void()> onEnd, std::function<void()> onUnitsRemoved);
+  // The rules limit how many beaten units leave the board at once. One of these functions is called at the
+  // end: `onLimitReached` when this number of units has left, or `onNoneBeaten` if no more beaten unit
+  // is there.
+  Fights(Game& game, std::function<void()> onNoneBeaten, std::function<void()> onLimitReached);
 
   void Begin();
   void Clear();
@@ -38,11 +39,11 @@ class Fights {
   std::vector<CardObjectUnit*>& beatenUnits() const;
 
   Game& game_;
-  const std::function<void()> onEnd_, onUnitsRemoved_;
+  const std::function<void()> onNoneBeaten_, onLimitReached_;
   std::vector<Comparison> comparisonsToShow_;
   std::vector<ShownComparison> comparisonsToApply_;
-  std::size_t removalsLeft_ = 0;  // the number of units that may still leave the board now
-  runtime::Timer comparersStepTimer_;
+  std::size_t removalsLeft_ = 0;  // how many beaten units may still leave the board
+  runtime::Timer stepTimer_;      // calls CompareStep every half a second
 };
 
 }  // namespace battle

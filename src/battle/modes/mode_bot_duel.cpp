@@ -54,6 +54,4 @@ bool ModeBotDuel::ReportSkippedTurn() {
   return game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_SkipTurnOnTimeout, noAnswer);
 }
 
-runtime::RecordPtr ModeBotDuel::ResultRecord(const std::string& result) const { return DuelRecord(result); }
-
 }  // namespace battle

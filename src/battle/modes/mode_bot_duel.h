@@ -15,7 +15,6 @@ class ModeBotDuel : public ModePVE {
   void ContinueBattle() override;
   void EmoteSent(int emote) override;
   bool opponentPosesAsPlayer() const override { return true; }
-  runtime::RecordPtr ResultRecord(const std::string& result) const override;
 
  private:
   void ReportMove(const bridge::LobbyConnection::Move& move) override;

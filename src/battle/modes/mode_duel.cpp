@@ -48,11 +48,12 @@ void ModeDuel::AnnounceTurn() {
 }
 
 // Starts a phase of a turn. Any card can be played in the first phase. A support card (any card but a unit)
-// leads to a second phase, and the golden card "offering" to more. Only units can be played in those.
+// leads to another phase, in which only units can be played. After the golden card "offering", the first unit
+// leads to a third phase, which has the same rule.
 void ModeDuel::ContinueBattle() {
   ModeBase::ContinueBattle();
   const bool isExtraPhase = phase > 2;
-  const bool unitsOnly = isSupportUsed || isExtraPhase;
+  const bool unitsOnly = isSupportUsed || isExtraPhase;  // `isSupportUsed`: in the phase before
   UICardsHub& hand = *game.gui.side(isPlayerTurn ? 0 : 1).hub;
   hand.Unlock(unitsOnly);
   isSupportUsed = false;

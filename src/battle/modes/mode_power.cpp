@@ -15,8 +15,8 @@ namespace battle {
 
 namespace {
 
-// The number of cards that the player gets in the trial, and how many of them aren't in the first hand.
-constexpr int cardsInTrial = 20, cardsInStock = 14;
+constexpr int cardsInTrial = 20;  // the player gets as many units as there are enemies
+constexpr int cardsInStock = cardsInTrial - Game::MAX_CARDS_IN_HAND;
 constexpr double pauseAfterVictory = 1000;  // milliseconds
 constexpr double zoom = 0.75;
 
@@ -94,17 +94,16 @@ void ModePower::ShowCurrentFight() {
 
 // Turns
 
-// Lets the player place the next unit. After the last card, the trial ends.
+// Lets the player place the next unit. After the last card or the last enemy, the trial ends.
 void ModePower::ContinueBattle() {
   const bool hasPlayedAllCards = cardsConsumed_ == cardsInTrial;
-  if (hasPlayedAllCards) return EndTrial();
+  if (hasPlayedAllCards || areAllBeaten()) return EndTrial();
 
   isPlayerTurn = true;
   ModeTrial::ContinueBattle();
   game.gui.myHub()->Unlock();
-  const CardCell* playableCell = areAllBeaten() ? nullptr : currentFight().playersCell;
   for (CardCell* cell : game.scene.cells) {
-    cell->isCollidable = cell == playableCell;
+    cell->isCollidable = cell == currentFight().playersCell;  // can be tapped
     cell->Glow(cell->isCollidable);
   }
 }
@@ -118,8 +117,8 @@ void ModePower::EndTrial() {
   // Such as "YOU'VE MANAGED TO DEFEAT 7/20 ENEMIES ON THE PATH OF TRIALS."
   const std::string start = game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT);
   const std::string end = game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT_END);
-  const std::string text = start + std::to_string(beatenEnemies_) + "/20" + end;
-  Endgame(bridge::result::VICTORY, extra, text);
+  const std::string share = std::to_string(beatenEnemies_) + "/" + std::to_string(fights_.size());
+  Endgame(bridge::result::VICTORY, extra, /*text=*/start + share + end);
 }
 
 // Called when the player has tapped something on the board. Places the selected unit there if that is

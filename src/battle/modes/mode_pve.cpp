@@ -64,7 +64,6 @@ void ModePVE::UseCard(const Placement& move) {
   ReportMove(report);
 }
 
-// At the end, the lobby gets a list of the special and loyalty cards that the player has played.
 void ModePVE::AddToDuelRecord(const CardInfo& playedCard) {
   const bool isSpecial = playedCard.kind == CardInfo::ID_SPECIAL;
   if (isSpecial) special_cards.push_back(playedCard.name);
@@ -145,9 +144,17 @@ void ModePVE::EndForSkippedTurns(bool hasBetterScore) {
   }
 }
 
-// Called when the computer can't place any unit, or has no health left.
+// Called when the computer can't place any unit, or has no health left. For the lobby, this counts as if the
+// computer had skipped too many turns. It gets the record in all duels then, even if the opponent is no bot.
 void ModePVE::GiveUp() { Endgame(bridge::result::VICTORY, DuelRecord("skip_turn_limit")); }
 
+// The lobby usually gets the duel's record only if the opponent is a bot, which imitates a human player.
+runtime::RecordPtr ModePVE::ResultRecord(const std::string& result) const {
+  if (!opponentPosesAsPlayer()) return nullptr;
+  return DuelRecord(result);
+}
+
+// Summarizes the duel. `result` is for example "victory" or "skip_turn_limit".
 runtime::RecordPtr ModePVE::DuelRecord(const std::string& result) const {
   return runtime::share(
       {{"special_cards", special_cards}, {"loyalty_cards", loyalty_cards}, {"result", result}});

@@ -18,10 +18,7 @@ class ModePVE : public ModeDuel {
   void NextTurn() override;
   void ContinueBattle() override;
   void GiveUp() override;
-
- protected:
-  // Summarizes the duel for the lobby. `result` is for example "victory" or "skip_turn_limit".
-  runtime::RecordPtr DuelRecord(const std::string& result) const;
+  runtime::RecordPtr ResultRecord(const std::string& result) const override;
 
  private:
   // ModeBotDuel reports these events to the lobby, which may end the battle. The last two then return false.
@@ -34,8 +31,10 @@ class ModePVE : public ModeDuel {
   bool isDecided() const;
   void EndDuel();
   void EndForSkippedTurns(bool hasBetterScore);
+  runtime::RecordPtr DuelRecord(const std::string& result) const;
 
-  std::vector<std::string> special_cards, loyalty_cards;  // ids of those that the player has played, in order
+  // The cards that the player has played, in order. Named like their entries in the duel's record.
+  std::vector<std::string> special_cards, loyalty_cards;
   int skippedTurnsByPlayer_ = 0;
 };
 

@@ -1,6 +1,7 @@
 #include "battle/modes/mode_pvp.h"
 
 #include <nlohmann/json.hpp>
+#include <utility>
 
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
@@ -173,10 +174,9 @@ void ModePVP::NextTurn() {
 
 // Called when the turn banner has disappeared. The next phase begins.
 void ModePVP::ContinueBattle() {
-  const bool wasCardPlayed = !isPassedOrSkipped_;
-  isPassedOrSkipped_ = false;
-  if (wasCardPlayed) {
-    // Tells the server that the card's effects are over on this board.
+  const bool hasPassedOrSkipped = std::exchange(isPassedOrSkipped_, false);
+  if (!hasPassedOrSkipped) {  // the player's own pass or skip has no effects on the board
+    // Tells the server that all effects of the last move are over on this board.
     const bool isBattleOpen =
         game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent);
     if (!isBattleOpen) return;  // the lobby has ended the battle
@@ -285,9 +285,8 @@ void ModePVP::PlayReceivedPass(const bridge::EnemyTurn& move, CardObject* discar
 void ModePVP::ReportImpossibleMove(const bridge::EnemyTurn& move) {
   game.application.log.write("The opponent's move can't be played: " + move.card_id + " to cell " +
                              std::to_string(move.cell_id));
-  // A regular end never leaves both sides 2 health, so these values report an impossible move.
-  constexpr int healthOfBoth = 2;
-  AskForVerdict(healthOfBoth, healthOfBoth);
+  constexpr ReportedHealth impossibleMove{2, 2};  // no regular end leaves both sides 2 health
+  AskForVerdict(impossibleMove);
 }
 
 // After a long absence, the server also reports the player's own skipped turns. Those that have already been
@@ -336,25 +335,25 @@ void ModePVP::EndForLostConnection() {
 
 bool ModePVP::IsBattleEnded() const { return CountUnitCells().areFull() || isAnyoneBeaten(); }
 
-// Reports how the battle has ended on this board. The server decides the result.
+// Reports how the battle has ended on this board. On a full board, the side with more units wins.
 void ModePVP::EndByServersVerdict() {
   const UnitCells cells = CountUnitCells();
   const bool isBoardFull = cells.areFull();
-  if (!isBoardFull) return AskForVerdict(playersHealth(), enemysHealth());
+  if (!isBoardFull) return AskForVerdict({playersHealth(), enemysHealth()});
 
-  // On a full board, the side with more units wins. The server only compares health, so the other side is
-  // reported with 0 health. If both have as many units, both are reported with 1.
+  constexpr ReportedHealth victory{1, 0}, defeat{0, 1}, draw{1, 1};
   const auto [playersUnits, enemysUnits] = cells.taken;
-  const int playersPoint = playersUnits >= enemysUnits ? 1 : 0;
-  const int enemysPoint = enemysUnits >= playersUnits ? 1 : 0;
-  AskForVerdict(playersPoint, enemysPoint);
+  if (playersUnits > enemysUnits) return AskForVerdict(victory);
+  if (playersUnits < enemysUnits) return AskForVerdict(defeat);
+  AskForVerdict(draw);
 }
 
-// Reports the end of the battle to the server. The lobby then sends the result as an Endgame event.
-void ModePVP::AskForVerdict(int playersHealth, int enemysHealth) {
+// Reports the end of the battle to the server, which only compares the health of both sides. Ends for another
+// reason are therefore reported as health, too. The lobby then sends the result as an Endgame event.
+void ModePVP::AskForVerdict(ReportedHealth health) {
   isMoveInProgress_ = false;
   (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_CheckEndgameState,
-                        static_cast<unsigned>(playersHealth), static_cast<unsigned>(enemysHealth),
+                        static_cast<unsigned>(health.players), static_cast<unsigned>(health.enemys),
                         acknowledgement_.callback());
 }
 

@@ -40,7 +40,10 @@ class ModePVP : public ModeDuel {
   void EndForLostConnection();
   bool IsBattleEnded() const;
   void EndByServersVerdict();
-  void AskForVerdict(int playersHealth, int enemysHealth);
+  struct ReportedHealth {
+    int players, enemys;
+  };
+  void AskForVerdict(ReportedHealth health);
   void CloseInLobby(bool victory, runtime::RecordPtr extra) override;
 
   Acknowledgement acknowledgement_;  // of the player's last move

@@ -100,21 +100,12 @@ void ModeRaid::LayEnemyCards() {
   }
 }
 
-// Called when the enemy's cards are placed, and after each round's fight.
+// Called when the enemy's cards are placed. It is the player's turn now.
 void ModeRaid::NextTurn() {
   ModeBase::NextTurn();
-  const bool isRoundOver = isPlayerTurn;  // the enemy has the first turn of each round
-  if (!isRoundOver) {
-    isPlayerTurn = true;
-    const auto showBanner = [this] { Announce(game.Text(TextBank::RAID_ATTACK), red); };  // "ATTACK!"
-    game.after(pause, showBanner);
-  } else if (round_ == 1) {
-    isPlayerTurn = false;
-    round_ = 2;
-    AnnounceRound();
-  } else {
-    EndByComparing(playersHealth(), enemysHealth());
-  }
+  isPlayerTurn = true;
+  const auto showBanner = [this] { Announce(game.Text(TextBank::RAID_ATTACK), red); };  // "ATTACK!"
+  game.after(pause, showBanner);
 }
 
 // The player's cards: one in each lane
@@ -171,12 +162,12 @@ void ModeRaid::RevealEnemyCards() {
   }
 }
 
-// Called when the fight is over. Lets the remaining units fly off the screen, then builds the next board.
+// Called when the fight is over. Lets the remaining units fly off the screen, then ends the round.
 void ModeRaid::EndCalcs() {
   if (isEnded) return;
   // A copy, because units that have arrived are removed from the scene's list.
   const std::vector<CardObjectUnit*> units = game.scene.units;
-  if (units.empty()) return BuildNextBoard();
+  if (units.empty()) return EndRound();
 
   for (CardObjectUnit* unit : units) {
     const double edge = unit->isPlayers() ? 0 : game.screenWidth;  // left or right
@@ -184,19 +175,25 @@ void ModeRaid::EndCalcs() {
     const auto onArrival = [this, unit] {
       game.scene.Remove(unit);
       const bool wasLast = game.scene.units.empty();
-      if (wasLast) BuildNextBoard();
+      if (wasLast) EndRound();
     };
     unit->SetDestination(exit.x, exit.y, Movement::steady, onArrival);
   }
 }
 
-// Replaces the board by that of the second round. Also called after the second round: the new board then
-// stays empty behind the result.
-void ModeRaid::BuildNextBoard() {
+// Called when no unit is left on the board.
+void ModeRaid::EndRound() {
+  // Shows the second map, for the next round or behind the result.
   LayCells(game, secondMap);
-  game.scene.FocusTo(0, 0);  // the player may have dragged the first board out of view
+  game.scene.FocusTo(0, 0);  // the player may have dragged the board out of view
+  ModeBase::NextTurn();
+  const bool wasLastRound = round_ == 2;
+  if (wasLastRound) return EndByComparing(playersHealth(), enemysHealth());
+
+  round_ = 2;
+  isPlayerTurn = false;  // the enemy has the first turn of each round
   BuildLanes(Lanes::columns);
-  NextTurn();
+  AnnounceRound();
 }
 
 }  // namespace battle

@@ -25,7 +25,7 @@ class ModeRaid : public ModeBase {
   void BlockTakenLanes();
   void EndPlayersTurn();
   void RevealEnemyCards();
-  void BuildNextBoard();
+  void EndRound();
 
   static constexpr std::size_t cardsInRound = 3;
   int round_ = 1;

@@ -1,9 +1,7 @@
 #include "battle/modes/mode_replay.h"
 
 #include "battle/board/scene.h"
-#include "battle/cards/action.h"
 #include "battle/cards/card_cell.h"
-#include "battle/cards/card_object_unit.h"
 #include "battle/cards/placement.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/target_marks.h"
@@ -15,6 +13,23 @@
 #include "runtime/text.h"
 
 namespace battle {
+
+namespace {
+
+// The results that name a player, such as "P1_VICTORY" for the first one's victory
+struct DecidedResult {
+  const char* name;
+  const char* text;              // a key of the text bank: what this player did
+  const char* punctuation = "";  // if the text doesn't contain it
+};
+constexpr DecidedResult decidedResults[] = {
+    {"VICTORY", TextBank::REPLAY_WINS},
+    {"RETREAT", TextBank::REPLAY_RETREAT},
+    {"AFK", TextBank::REPLAY_AUTO_DEFEAT, "."},
+    {"GONE", TextBank::REPLAY_GONE},
+};
+
+}  // namespace
 
 // Called after the coin toss.
 void ModeReplay::Start() {
@@ -71,7 +86,7 @@ bool ModeReplay::ReportLine(const std::string& line) {
 bool ModeReplay::ReportStep(const ReplayData::Move& move, const std::string& detail) {
   const std::string step = std::to_string(step_);
   const std::string player = std::to_string(move.player);
-  const std::string turnNumber = std::to_string(loggedTurn_);
+  const std::string turnNumber = std::to_string(move.turn);
   return ReportLine("Replay step " + step + " by player_" + player + " at turn " + turnNumber + ": " +
                     detail);
 }
@@ -102,7 +117,6 @@ void ModeReplay::Play(const ReplayData::Move& move) {
     (void)ReportStep(move, "can't find " + move.cardID + " in hand");
     return;
   }
-  loggedTurn_ = move.turn;
   if (move.event == Event::turn) {
     PlayTurn(move, *card);
   } else if (move.event == Event::skip) {
@@ -156,11 +170,8 @@ void ModeReplay::PlayTurn(const ReplayData::Move& move, CardObject& card) {
   const bool isReplayOpen = ReportStep(move, move.cardID + " to " + cellName);
   if (!isReplayOpen) return;  // the lobby has closed it
   card.Unblock();
-  const int playedTurn = turn;
   const CardInfo* drawn = game.cards.find(move.fetchedCardID);  // null if the hand drew no card
   PlaceFromHand(card, *cell, thenDraw(drawn));
-  const bool hasTurnEnded = turn != playedTurn;   // false if the same side plays another card
-  if (hasTurnEnded) loggedTurn_ = move.turn + 1;  // for log lines, until the next move is played
 }
 
 // `cell` is null if the map has no cell with the move's number.
@@ -170,36 +181,6 @@ void ModeReplay::ReportImpossibleMove(const ReplayData::Move& move, const CardCe
   const CardObject* cardInCell = cell ? cell->childCard : nullptr;
   if (!isReplayOpen || !cardInCell) return;
   (void)ReportStep(move, cellName + " has child " + cardInCell->cardInfo->name);
-}
-
-// Returns the cell if the card can be played there, otherwise null. This is less strict than the rule for
-// players: it ignores the elements of cells and the markers "frozen" and "ghost".
-CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardCell* cell) {
-  if (!Fits(card, cell)) return nullptr;
-  const CardInfo& info = *card.cardInfo;
-  const CardInfo::Kind kind = info.kind;
-  const bool needsFreeCell = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_DEBUFF;
-  const bool canTargetAnyCard = info.name == "sp_red_smash";
-  if (needsFreeCell || canTargetAnyCard) return cell;
-
-  const CardObject& target = *cell->childCard;  // not null, since the card fits an occupied cell
-  const auto* unit = dynamic_cast<const CardObjectUnit*>(&target);
-  const bool isProtected = target.HasAction(Action::ANTIMAGIC) || (unit && unit->isImmune);
-  if (isProtected) return nullptr;
-
-  if (kind == CardInfo::ID_WEAPON) {
-    const bool canBeArmed = info.element == target.cardInfo->element && card.team == target.team;
-    return canBeArmed ? cell : nullptr;
-  }
-
-  const bool isRightKind = target.cardInfo->kind == info.targetID;
-  if (!isRightKind) return nullptr;
-  // Some golden cards can only be played on one side's cards. This restriction only applies to the player.
-  const bool isRestricted = card.isPlayers() && info.allowedTeam >= 0;
-  if (isRestricted && target.team != info.allowedTeam) return nullptr;
-  // Golden cards such as "mirror" mark their target. The same card can't be played on it again.
-  const bool hasSameMarker = unit && Action::Equal(info.name, unit->equipment.specialName());
-  return hasSameMarker ? nullptr : cell;
 }
 
 // The end of the replay
@@ -219,24 +200,14 @@ std::string ModeReplay::resultText() const {
   if (result == "NOT_STARTED") return game.Text(TextBank::REPLAY_NOT_STARTED);
 
   const auto contains = [&](const char* part) { return result.find(part) != std::string::npos; };
-  const char* whatPlayerDid = nullptr;  // a key of the text bank; null after a draw
-  std::string punctuation;              // the other texts contain it
-  if (contains("VICTORY")) {
-    whatPlayerDid = TextBank::REPLAY_WINS;
-  } else if (contains("RETREAT")) {
-    whatPlayerDid = TextBank::REPLAY_RETREAT;
-  } else if (contains("AFK")) {
-    whatPlayerDid = TextBank::REPLAY_AUTO_DEFEAT;
-    punctuation = ".";
-  } else if (contains("GONE")) {
-    whatPlayerDid = TextBank::REPLAY_GONE;
-  }
-
   const std::string exitQuestion = game.Text(TextBank::REPLAY_EXIT);
-  if (!whatPlayerDid) return game.Text(TextBank::BATTLE_RESULT_DRAW) + "." + exitQuestion;
-  const ReplayData::Player& player = game.replay.players[contains("P1") ? 0 : 1];
-  const std::string name = runtime::toUpper(player.name);
-  return game.Text(TextBank::REPLAY_PLAYER) + name + game.Text(whatPlayerDid) + punctuation + exitQuestion;
+  for (const DecidedResult& decided : decidedResults) {
+    if (!contains(decided.name)) continue;
+    const ReplayData::Player& player = game.replay.players[contains("P1") ? 0 : 1];
+    const std::string whatPlayerDid = game.Text(decided.text) + decided.punctuation;
+    return game.Text(TextBank::REPLAY_PLAYER) + runtime::toUpper(player.name) + whatPlayerDid + exitQuestion;
+  }
+  return game.Text(TextBank::BATTLE_RESULT_DRAW) + "." + exitQuestion;
 }
 
 // Called when the player closes the replay.

@@ -26,14 +26,12 @@ class ModeReplay : public ModeDuel {
   void PlaySkip(const ReplayData::Move& move);
   void ReportImpossibleMove(const ReplayData::Move& move, const CardCell* cell);
   void EndTurnOf(int team);
-  static CardCell* ReplayCheckCellAccessibility(const CardObject& card, CardCell* cell);
   [[nodiscard]] bool ReportStep(const ReplayData::Move& move, const std::string& detail);
   [[nodiscard]] bool ReportLine(const std::string& line);
   void ShowResult();
   std::string resultText() const;
 
-  std::size_t step_ = 0;
-  int loggedTurn_ = 0;  // the turn's number in log lines
+  std::size_t step_ = 0;  // number of moves that were played
   // The player has clicked Play during the first turn banner. The move is played when the banner has ended.
   bool isAskedToPlay_ = false;
 };

@@ -15,6 +15,9 @@ namespace battle {
 namespace {
 
 constexpr int minesCount = 5;
+constexpr const char* titansCard = "c_blue_titan";
+// Skills belong to names. In this trial, the titan has another one than on its card.
+constexpr const char* nameOfShootingTitan = "c_blue_titan_moded";
 
 }  // namespace
 
@@ -31,13 +34,13 @@ void ModeTitan::PrepareBoard() {
 
 // Puts the player's titan on the first cell.
 void ModeTitan::PlaceTitan() {
-  const CardInfo* titan = game.cards.find("c_blue_titan");
+  const CardInfo* titan = game.cards.find(titansCard);
   if (!titan) throw std::runtime_error("the card database has no titan");
   CardCell& titansCell = *game.scene.unitCells.at(0);
   titan_ = &PutOnBoard(*titan, titansCell);
-  titan_->name += "_moded";  // has another skill than an ordinary titan
   titan_->ShowParams(false);
-  SkillsData::Get(*titan_);  // creates the skill for the new name
+  titan_->name = nameOfShootingTitan;
+  GiveSkill(*titan_);  // replaces the skill of the card
 }
 
 // Covers the enemy's cells with random face-down units.
@@ -87,11 +90,11 @@ void ModeTitan::ContinueBattle() {
 // fires at it.
 void ModeTitan::UseCard(Entity& tapped) {
   auto* target = dynamic_cast<CardObjectUnit*>(&tapped);
-  const bool isTarget = target && !target->isPlayers() && target->hitPoints > 0;
+  const bool isTarget = target && !target->isPlayers() && target->hitPoints > 0;  // 0: is being shot at
   if (!canFire_ || !isTarget) return;
   isMoveInProgress_ = true;
   SetCanFire(false);
-  target->hitPoints = 0;  // so that it can't be chosen again
+  target->hitPoints = 0;  // falls at once when it is hit, and can't be chosen again until then
 
   // The container is empty unless the target is a mine.
   const auto showMarkerOfMine = [target] { target->markersContainer->visible = true; };
@@ -102,7 +105,7 @@ void ModeTitan::UseCard(Entity& tapped) {
   target->Flip(CardObjectUnit::FlipTo::face, game.callback(fire), /*midflip=*/showMarkerOfMine);
 }
 
-// A mine is toggled when the titan hits it: it explodes and sends a fireball to the player's health.
+// Called when the titan has hit a mine. It explodes, and sends a fireball to the player's health.
 void ModeTitan::Toggle(CardObjectUnit& mine) {
   EffectCardDestroy(game, Element::FIRE, mine.position());
   EffectMine(game, mine.position());

@@ -20,7 +20,7 @@ class ModeTitan : public ModeTrial {
   void PlaceTitan();
   std::vector<CardObjectUnit*> PlaceTargets();
   void TurnIntoMine(CardObjectUnit& unit);
-  void Toggle(CardObjectUnit& mine);
+  void Toggle(CardObjectUnit& mine);  // sets off the mine
   void FireballHasHit();
   void SetCanFire(bool canFire);
 

@@ -195,10 +195,18 @@ CardObject& ModeTutorial::cardNamed(const UICardsHub& hand, const std::string& i
 
 // Called in each frame.
 void ModeTutorial::Update() {
+  const bool isBattleOpen = FollowSoundSwitch();
+  if (isBattleOpen && !isActionReported_ && IsActionDone()) ReportAction();
+}
+
+// The tutorial has no tool bar with a switch for the sound, so it follows the lobby's setting. Returns false
+// if the battle has ended.
+bool ModeTutorial::FollowSoundSwitch() {
   const std::optional<bool> isSoundOn = game.lobby.Ask(&Lobby::Commands::sound_on);
-  if (!isSoundOn) return;                                             // the battle has ended
-  if (*isSoundOn != game.isSoundsOn()) game.setSoundsOn(*isSoundOn);  // the lobby's switch was changed
-  if (!isActionReported_ && IsActionDone()) ReportAction();
+  if (!isSoundOn) return false;
+  const bool hasChanged = *isSoundOn != game.isSoundsOn();
+  if (hasChanged) game.setSoundsOn(*isSoundOn);
+  return true;
 }
 
 // Tells the lobby that the step's action has been completed. The lobby then begins the next step.

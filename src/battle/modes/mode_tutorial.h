@@ -25,6 +25,7 @@ class ModeTutorial : public ModeBase {
   using enum bridge::FirstDuelStep;
 
   void Update();
+  [[nodiscard]] bool FollowSoundSwitch();
   bool IsActionDone() const;
   void ReportAction();
 

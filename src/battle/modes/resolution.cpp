@@ -18,9 +18,9 @@ namespace {
 
 // Neighbouring units of one side can be linked, which makes both stronger.
 bool canBeLinked(const CardObjectUnit& unit) {
-  if (!unit.visible || !unit.links.canAssist) return false;
-  if (unit.isAttacked || unit.isImmune) return false;  // `isAttacked`: beaten, but still on the board
-  return !unit.HasAction(Action::FROZEN);
+  const bool isBeaten = unit.isAttacked;  // but still on the board
+  const bool isProtected = unit.isImmune || unit.HasAction(Action::FROZEN);
+  return unit.visible && unit.links.canAssist && !isBeaten && !isProtected;
 }
 
 }  // namespace
@@ -28,8 +28,8 @@ bool canBeLinked(const CardObjectUnit& unit) {
 Resolution::Resolution(ModeBase& mode)
     : mode_(mode),
       fights_(
-          mode.game, /*onEnd=*/[this] { ProcessEndSkills(); },
-          /*onUnitsRemoved=*/[this] { EndPassAfterRemovals(); }) {}
+          mode.game, /*onNoneBeaten=*/[this] { ProcessEndSkills(); },
+          /*onLimitReached=*/[this] { EndPassAfterRemovals(); }) {}
 
 // A pass, from its start to its end
 
@@ -40,7 +40,7 @@ void Resolution::Start() {
   }
   state_ = State::runningSteps;
   CountDownLastingEffects();
-  PredebuffProcessSkills();  // the first step, which calls the next one
+  PredebuffProcessSkills();  // calls the next step when it has finished
 }
 
 // Some effects last for several passes, such as a freeze. Removes those that are over.

@@ -30,23 +30,28 @@ class Resolution {
   bool isSaved(const Skill& skill) const;
 
  private:
-  // The steps of a pass, in order
-  void PredebuffProcessSkills();
-  void PredebuffSkillsStep();
-  void ProcessDebuf();
-  void DebufStep();
-  void ProcessAssist();
-  void AssistingStep();
-  void ProcessSkills();
-  void SkillsStep();
-  void ProcessCompare();
-  void ProcessEndSkills();
-  void SkillsEndStep();
+  // The steps of a pass, in order. Those that handle cards one after another have a second function for this:
+  // it is called again when a card is done, and begins the next step after the last one.
   void CountDownLastingEffects();
+  void PredebuffProcessSkills();  // skills that act before the spells
+  void PredebuffSkillsStep();
+  void ProcessDebuf();  // spells, which weaken units
+  void DebufStep();
+  void ProcessAssist();  // links between neighbours, which strengthen them
+  void AssistingStep();
+  void ProcessSkills();  // all other skills
+  void SkillsStep();
+  void ProcessCompare();    // fights; they either end the pass or lead to the last step
+  void ProcessEndSkills();  // lets skills finish what they have begun
+  void SkillsEndStep();
+
+  // The end of a pass
   void EndPassAfterRemovals();
   void EndPassOnceUnitsHaveFallen();
   void FinishIfDone();
+  bool isAnyoneFalling() const;
 
+  // Skills
   using Step = void (Resolution::*)();
   using SkillMethod = void (Skill::*)(PausedResolution);
   enum class ActingTime { beforeSpells, afterSpells };
@@ -57,7 +62,6 @@ class Resolution {
   void KeepUnfinishedSkills();
 
   std::vector<CardObjectUnit*> FindUnitsToLink() const;
-  bool isAnyoneFalling() const;
 
   ModeBase& mode_;
   enum class State { idle, runningSteps, waitingForFallingUnits } state_ = State::idle;
