@@ -139,11 +139,16 @@ void Main::ReadCards() {
   // In the developers' harness, two games on this machine play against each other over a relay.
   const bool isInHarness = session.harnessPort != 0 && game_->traits().has(ONLINE);
   if (isInHarness) {
-    const auto onDealt = [this] { RunOrEndBattle(&Main::SetDecks); };
-    harness_ = std::make_unique<Harness>(*game_, lobby_, onDealt);
+    Connect();
   } else {
     SetDecks();
   }
+}
+
+// Connects the game to the relay, and continues when it has dealt the cards.
+void Main::Connect() {
+  const auto onDealt = [this] { RunOrEndBattle(&Main::SetDecks); };
+  harness_ = std::make_unique<Harness>(*game_, lobby_, onDealt);
 }
 
 // Fills both decks, packs the pictures of their cards into atlases, and starts the battle.

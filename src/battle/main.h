@@ -32,6 +32,7 @@ class Main {
   void Init();
   void LoadAssets();
   void ReadCards();
+  void Connect();  // only in the developers' harness
   void SetDecks();
   void StartBattle();
   void RunOrEndBattle(void (Main::*step)());

@@ -19,6 +19,7 @@
 #include "battle/hud/text_bank.h"
 #include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"
+#include "battle/modes/battle_results.h"
 #include "battle/sound_manager.h"
 #include "runtime/text.h"
 
@@ -245,7 +246,7 @@ void ModeDungeon::EndRun() {
 // Shows the result in a box. When it closes, the game returns to the lobby.
 void ModeDungeon::EndWithResult(const char* result, const char* title, const std::string& text) {
   EndRun();
-  CloseQuestions();  // otherwise the player could still retreat and lose the rewards
+  CloseQuestions(game);  // otherwise the player could still retreat and lose the rewards
   battleResult = result;
   WindowPlask::Settings box;
   box.titleType = WindowPlask::titleTypeOf(result);

@@ -37,11 +37,11 @@ const std::string& TextBank::find(const std::string& key) const {
 
 // The last digit decides, except from 11 to 19, which are like 5.
 std::string GetWordDecline(int value, const std::string& form1, const std::string& form2,
-                           const std::string& form5) {
+                           const std::string& form3) {
   const int lastTwoDigits = std::abs(value) % 100;
   const int lastDigit = lastTwoDigits % 10;
   const bool isTeen = lastTwoDigits > 10 && lastTwoDigits < 20;
-  if (isTeen || lastDigit == 0 || lastDigit > 4) return form5;
+  if (isTeen || lastDigit == 0 || lastDigit > 4) return form3;
   if (lastDigit == 1) return form1;
   return form2;
 }

@@ -66,6 +66,6 @@ class TextBank {
 // Returns the form of a Russian noun that follows the number `value`. The arguments are the forms that
 // follow 1, 2 and 5, such as "карта", "карты" and "карт".
 std::string GetWordDecline(int value, const std::string& form1, const std::string& form2,
-                           const std::string& form5);
+                           const std::string& form3);
 
 }  // namespace battle

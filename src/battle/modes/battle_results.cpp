@@ -3,11 +3,15 @@
 #include <array>
 #include <utility>
 
+#include "battle/board/scene.h"
+#include "battle/cards/card_cell.h"
+#include "battle/cards/card_object.h"
 #include "battle/effects.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
 #include "battle/hud/window_plask.h"
+#include "battle/hud/window_tools.h"
 #include "bridge/lobby_connection.h"
 
 namespace battle {
@@ -49,9 +53,34 @@ const BattleResult& resultOf(const std::string& type) {
   return results.front();  // a defeat
 }
 
-void OpenResultBox(Game& game, const std::string& type, const std::string& text, bool isBoardFull,
+UnitCells CountUnitCells(const Game& game) {
+  UnitCells count;
+  for (const CardCell* cell : game.scene.unitCells) {
+    const CardObject* card = cell->childCard;
+    const bool isTaken = card && card->visible && !card->isDestroyed;  // beaten units don't count
+    if (isTaken) {
+      ++count.taken[card->team];
+    } else {
+      ++count.free;
+    }
+  }
+  return count;
+}
+
+void CloseQuestions(Game& game) {
+  auto* toolBar = game.gui.GetWindow<WindowTools>();
+  if (toolBar) toolBar->BlockAll();  // its buttons ask questions
+  for (WindowPlask* box : game.gui.GetWindows<WindowPlask>()) {
+    const bool isQuestion = !box->settings.isInfoPlask;     // has buttons for "yes" and "no"
+    const bool offersToLeave = box->settings.isExitButton;  // while the player waits for the opponent
+    if (isQuestion || offersToLeave) game.gui.CloseWindow(box);
+  }
+}
+
+void OpenResultBox(Game& game, const std::string& type, const std::string& text,
                    std::function<void()> onClosed) {
   const BattleResult& result = resultOf(type);
+  const bool isBoardFull = CountUnitCells(game).areFull();
   const char* usualText = result.text;  // a key of the text bank
   if (isBoardFull && result.fullFieldText) usualText = result.fullFieldText;
 

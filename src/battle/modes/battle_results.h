@@ -1,6 +1,7 @@
-// The possible results of a battle, and the box that shows them to the player.
+// The possible results of a battle, and how the player gets to know them.
 #pragma once
 
+#include <array>
 #include <functional>
 #include <string>
 
@@ -20,9 +21,19 @@ struct BattleResult {
 };
 const BattleResult& resultOf(const std::string& type);  // the row for a defeat if the type is unknown
 
-// Calls `onClosed` when the player closes the box, or after some seconds. If `text` is empty, the player
-// reads the result's usual text.
-void OpenResultBox(Game& game, const std::string& type, const std::string& text, bool isBoardFull,
+struct UnitCells {
+  int free = 0;
+  std::array<int, 2> taken{};  // by the units of each side
+  bool areFull() const { return free == 0; }
+};
+UnitCells CountUnitCells(const Game& game);
+
+// To be called at the end of a battle: closes open questions, such as whether to retreat, and blocks new
+// ones.
+void CloseQuestions(Game& game);
+// Shows the result in a box. Calls `onClosed` when the player closes it, or after some seconds. If `text` is
+// empty, the player reads the result's usual text.
+void OpenResultBox(Game& game, const std::string& type, const std::string& text,
                    std::function<void()> onClosed);
 
 }  // namespace battle

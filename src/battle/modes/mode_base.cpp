@@ -16,7 +16,6 @@
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/ui_next_turn_message.h"
 #include "battle/hud/window_card_description.h"
-#include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"
 #include "battle/mode_traits.h"
 #include "battle/modes/battle_results.h"
@@ -239,20 +238,6 @@ void ModeBase::LogError(const bridge::GameplayError& error) {
 
 // The end of the battle
 
-ModeBase::UnitCells ModeBase::CountUnitCells() const {
-  UnitCells count;
-  for (const CardCell* cell : game.scene.unitCells) {
-    const CardObject* card = cell->childCard;
-    const bool isTaken = card && card->visible && !card->isDestroyed;  // beaten units don't count
-    if (isTaken) {
-      ++count.taken[card->team];
-    } else {
-      ++count.free;
-    }
-  }
-  return count;
-}
-
 int ModeBase::playersHealth() const { return game.side(0).health().value_or(0); }
 int ModeBase::enemysHealth() const { return game.side(1).health().value_or(0); }
 
@@ -265,22 +250,13 @@ void ModeBase::EndByComparing(int playersScore, int enemysScore, runtime::Record
   Endgame(hasPlayerWon ? bridge::result::VICTORY : bridge::result::DEFEAT, std::move(extra), textOfResult);
 }
 
-void ModeBase::CloseQuestions() {
-  if (toolBar()) toolBar()->BlockAll();  // its buttons ask questions
-  for (WindowPlask* box : game.gui.GetWindows<WindowPlask>()) {
-    const bool isQuestion = !box->settings.isInfoPlask;     // has buttons for "yes" and "no"
-    const bool offersToLeave = box->settings.isExitButton;  // while the player waits for the opponent
-    if (isQuestion || offersToLeave) game.gui.CloseWindow(box);
-  }
-}
-
 // Ends the battle with this result, such as "victory". `extra` is more data for the lobby.
 void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const std::string& text) {
   if (isEnded) return;
   ShowStageToDevelopers(DebugProcs::resolved);
   game.gui.CloseWindow<WindowCardDescription>();
   game.gui.CloseWindow<WindowCardLogDescription>();
-  CloseQuestions();
+  CloseQuestions(game);
   isEnded = true;
   battleResult = type;
 
@@ -288,7 +264,7 @@ void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const 
   const bool isVictory = resultOf(type).victory;
   const auto complete = [this, isVictory, extra] { CompleteEndgame(isVictory, extra); };
   AlsoCallWhenAppIsLeft(complete);
-  const auto showResult = [this, type, complete, text] { ShowResult(type, complete, text); };
+  const auto showResult = [this, type, complete, text] { OpenResultBox(game, type, text, complete); };
   if (isAnyoneBeaten()) {
     // Lets the player see the last hit and the health bar's reaction first.
     constexpr double pauseAfterLastHit = 700;  // milliseconds
@@ -296,11 +272,6 @@ void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const 
   } else {
     showResult();
   }
-}
-
-void ModeBase::ShowResult(const std::string& type, std::function<void()> complete, const std::string& text) {
-  const bool isBoardFull = CountUnitCells().areFull();
-  OpenResultBox(game, type, text, isBoardFull, std::move(complete));
 }
 
 void ModeBase::AlsoCallWhenAppIsLeft(std::function<void()> complete) {
@@ -315,7 +286,6 @@ void ModeBase::CompleteEndgame(bool victory, runtime::RecordPtr extra) {
   CloseInLobby(victory, std::move(extra));
 }
 
-// The lobby then destroys the battle.
 void ModeBase::CloseInLobby(bool victory, runtime::RecordPtr extra) {
   game.lobby.SendAfterTeardown(&Lobby::Commands::LocalSession_Finish, victory, std::move(extra));
 }

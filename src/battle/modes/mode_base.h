@@ -55,7 +55,6 @@ class ModeBase : public Mode {
 
   // The end of the battle
 
-  void CloseQuestions();  // closes open questions, such as whether to retreat, and blocks new ones
   // Shows the result; closing its box completes the battle. If `text` is empty, the player reads the default
   // text.
   void Endgame(const std::string& type, runtime::RecordPtr extra = {}, const std::string& text = "") override;
@@ -89,12 +88,6 @@ class ModeBase : public Mode {
   // An option for playing or discarding a card: the hand then draws this card, or none if it is null.
   static CardPlay thenDraw(const CardInfo* card);
 
-  struct UnitCells {
-    int free = 0;
-    std::array<int, 2> taken{};  // by the units of each side
-    bool areFull() const { return free == 0; }
-  };
-  UnitCells CountUnitCells() const;
   int playersHealth() const;
   int enemysHealth() const;
   bool isAnyoneBeaten() const { return playersHealth() <= 0 || enemysHealth() <= 0; }
@@ -106,8 +99,7 @@ class ModeBase : public Mode {
   // Makes sure that `complete` is also called if the game goes to the background, because the player may
   // never return.
   void AlsoCallWhenAppIsLeft(std::function<void()> complete);
-  // Opens the result box, which calls `complete` when it closes.
-  void ShowResult(const std::string& type, std::function<void()> complete, const std::string& text = "");
+  // Sends the result to the lobby, which then destroys the battle. Called after the teardown.
   virtual void CloseInLobby(bool victory, runtime::RecordPtr extra);
   WindowTools* toolBar() const;
 

@@ -9,6 +9,7 @@
 #include "battle/hud/gui.h"
 #include "battle/hud/text_bank.h"
 #include "battle/hud/ui_cards_hub.h"
+#include "battle/modes/battle_results.h"
 #include "runtime/lists.h"
 
 namespace battle {
@@ -112,14 +113,14 @@ bool ModePVE::hasSkippedTooOften() const { return skippedTurnsByPlayer_ > skippe
 
 // Whether the result is certain.
 bool ModePVE::isDecided() const {
-  const bool isBoardFull = CountUnitCells().areFull();
+  const bool isBoardFull = CountUnitCells(game).areFull();
   return isBoardFull || isAnyoneBeaten() || hasSkippedTooOften();
 }
 
 // On a full board, the side with more units wins, otherwise the one with more health. A tie is a defeat for
 // the player. Only the record for the lobby contains "draw" as its result.
 void ModePVE::EndDuel() {
-  const UnitCells cells = CountUnitCells();
+  const UnitCells cells = CountUnitCells(game);
   const bool isBoardFull = cells.areFull();
   const int playersScore = isBoardFull ? cells.taken[0] : playersHealth();
   const int enemysScore = isBoardFull ? cells.taken[1] : enemysHealth();

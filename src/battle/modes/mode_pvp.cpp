@@ -16,6 +16,7 @@
 #include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"
 #include "battle/mode_traits.h"
+#include "battle/modes/battle_results.h"
 #include "battle/user.h"
 #include "runtime/lists.h"
 #include "runtime/prng.h"
@@ -328,16 +329,16 @@ void ModePVP::EndForLostConnection() {
   // Called when the player closes the result box or leaves the app.
   const auto complete = [this] { CompleteEndgame(); };
   AlsoCallWhenAppIsLeft(complete);
-  ShowResult(battleResult, complete);
+  OpenResultBox(game, battleResult, /*text=*/"", complete);
 }
 
 // The end of the battle
 
-bool ModePVP::IsBattleEnded() const { return CountUnitCells().areFull() || isAnyoneBeaten(); }
+bool ModePVP::IsBattleEnded() const { return CountUnitCells(game).areFull() || isAnyoneBeaten(); }
 
 // Reports how the battle has ended on this board. On a full board, the side with more units wins.
 void ModePVP::EndByServersVerdict() {
-  const UnitCells cells = CountUnitCells();
+  const UnitCells cells = CountUnitCells(game);
   const bool isBoardFull = cells.areFull();
   if (!isBoardFull) return AskForVerdict({playersHealth(), enemysHealth()});
 

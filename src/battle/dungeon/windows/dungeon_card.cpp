@@ -114,7 +114,7 @@ void DungeonCard::AddPicture(const Shown& shown) {
   CardFace& faceWithoutValues = addBareFace(game, picture, card, /*team=*/0);
   faceWithoutValues.tintFrame(game.colorOfElement(card.element));
   const std::string borderName = "class_" + std::to_string(shown.typeID) + "_border";
-  const runtime::TexturePtr quarterOfBorder = game.cardTexture(card.id, borderName);
+  const runtime::TexturePtr quarterOfBorder = game.cardTexture(card.kind, borderName);
   picture.make<FourQuadrants>(quarterOfBorder);
 
   constexpr runtime::Point emblemPosition{-355, -135};  // in the card's upper left corner
@@ -122,7 +122,7 @@ void DungeonCard::AddPicture(const Shown& shown) {
   emblem.setPosition(emblemPosition);
   const std::string disc = "field_spell", symbol = "element_" + card.element;
   for (const std::string& part : {disc, symbol}) {
-    emblem.make<runtime::Image>(game.cardTexture(card.id, part)).center();
+    emblem.make<runtime::Image>(game.cardTexture(card.kind, part)).center();
   }
 }
 
