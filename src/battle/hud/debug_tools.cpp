@@ -140,8 +140,8 @@ void DebugTools::ToggleClock() {
 
 // Begins the next turn at once.
 void DebugTools::ForceTurn() {
-  // A running clock is paused, otherwise its time could run out while the next turn is announced. A paused
-  // one resumes, because the pause was for this turn.
+  // Pauses a running clock, whose time could otherwise run out while the next turn is announced. Resumes a
+  // paused one.
   ToggleClock();
   for (UICardsHub* hand : {game.gui.myHub(), game.gui.enemyHub()}) {
     if (hand) hand->Block();

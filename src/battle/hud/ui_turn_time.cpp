@@ -44,7 +44,6 @@ void UITurnTime::AddTime() {
 // Called when the battle removes its interface.
 void UITurnTime::Removed() {
   timer_.stop();
-  isPaused_ = false;
   onTimeUp_.cancel();
   bars_ = {};
   timeText_ = nullptr;
@@ -57,7 +56,6 @@ void UITurnTime::Start(Done onTimeUp) {
   if (!isAdded) return onTimeUp.cancel();  // it will never be called
   onTimeUp_.cancel();                      // the previous turn's callback is no longer called
   onTimeUp_ = std::move(onTimeUp);
-  isPaused_ = false;
 
   // Tick calculates the remaining time from these two values. The timer only calls it every second.
   countdownFrom_ = static_cast<int>(game.session.turn_timeout);  // seconds; 0 if the turn isn't limited
@@ -93,7 +91,6 @@ TurnBar& UITurnTime::barOfMovingSide() const {
 // Stops the clock without calling `onTimeUp_`. The rotating circle is shown until it starts again.
 void UITurnTime::Stop() {
   timer_.stop();
-  isPaused_ = false;
   onTimeUp_.cancel();
   if (!timeText_) return;  // the clock isn't in the scene
   timeText_->setText("");
@@ -102,15 +99,11 @@ void UITurnTime::Stop() {
 }
 
 void UITurnTime::Pause() {
-  if (!timer_.running()) return;
   timer_.stop();
-  isPaused_ = true;
+  countdownFrom_ = secondsLeft_;  // Resume begins a new countdown from here
 }
 
 void UITurnTime::Resume() {
-  if (!isPaused_) return;
-  isPaused_ = false;
-  countdownFrom_ = secondsLeft_;
   countdownBegan_ = game.application.clock->milliseconds();
   timer_.start();
 }

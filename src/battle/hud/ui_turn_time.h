@@ -17,7 +17,7 @@ class UITurnTime : public UIComponent {
   void Start(Done onTimeUp);  // calls `onTimeUp` when no time is left, unless the clock is stopped first
   void Stop();
   // These two are for developers' tools. Resume begins a new countdown from the time that was left, so its
-  // bar is full again. It does nothing if the clock has been started or stopped since then.
+  // bar is full again. It also starts a clock that was stopped.
   void Pause();
   void Resume();
   const runtime::Timer& turnTimer() const { return timer_; }  // counts the seconds of the turn
@@ -42,7 +42,6 @@ class UITurnTime : public UIComponent {
   double countdownBegan_ = 0;                // milliseconds; the time of the last Start or Resume
   int countdownFrom_ = 0;                    // seconds left at that time; 0 if the turn isn't limited
   int secondsLeft_ = 0;
-  bool isPaused_ = false;
   bool isTimeFading_ = true;  // false while the blinking time gets brighter
   Done onTimeUp_;
 };

@@ -100,12 +100,15 @@ void WindowDebugCardSetter::AddMenu() {
   addButton(160, "WEAPONS", [this, &cards] { ShowSection(cards.CARDS_WEAPONS); });
   addButton(190, "SPECIALS", [this, &cards] { ShowSection(cards.CARDS_SPECIALS); });
 
-  addButton(Game::screenBaseHeight - 20, "CLOSE", [this] { game.gui.CloseWindow(this); });
+  const auto close = [this] {
+    if (game.gui.turnTime()) game.gui.turnTime()->Resume();
+    game.gui.CloseWindow(this);
+  };
+  addButton(Game::screenBaseHeight - 20, "CLOSE", close);
 }
 
-// Called when the window has been closed. The turn clock continues.
+// Called when the window has been closed.
 void WindowDebugCardSetter::Removed() {
-  if (game.gui.turnTime()) game.gui.turnTime()->Resume();
   tiles_.clear();
   tileLayer_ = nullptr;
   background_ = nullptr;
@@ -230,11 +233,12 @@ void WindowDebugCardSetter::Pick(const Tile& tile) {
 
 // The harness
 
-// In the developers' harness, the other battle has to replace the same card. Its relay removes the side from
-// the message, because the receiver only replaces cards of its opponent:
+// In the developers' harness, the other battle has to replace the same card. The message contains the card,
+// the side, the level, whether the card is skilled, and its index in the hand. The relay removes the side,
+// because the receiver only replaces cards of its opponent:
 //
-//   sent:     COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3  (card, side, level, whether it is skilled, index in the
-//   hand) received: COMMAND*DEBUGCARD*c_red_pirate*2*1*3
+//   sent:     COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3
+//   received: COMMAND*DEBUGCARD*c_red_pirate*2*1*3
 void WindowDebugCardSetter::SendToPeer(const Tile& tile, int handIndex) const {
   const std::string side = std::to_string(team_);
   const std::string level = std::to_string(tile.level);
