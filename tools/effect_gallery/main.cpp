@@ -287,9 +287,9 @@ const Exhibit exhibits[] = {
     {"EffectScroll", 2.4, [](Board& board) { EffectScroll(board.game, board.middle(), 1); }},
     {"EffectFireworks", 3,
      [](Board& board) { EffectFireworks(board.game, *board.game.scene.CONTAINER_EFFECTS); }},
-    {"EmitParticles pe_cardset", 0.7,
+    {"EmitParticles placementDust", 0.7,
      [](Board& board) {
-       EmitParticles(board.game, "pe_cardset", *board.game.scene.CONTAINER_EFFECTS, board.middle());
+       EmitParticles(board.game, "placementDust", *board.game.scene.CONTAINER_EFFECTS, board.middle());
      }},
     // Dungeon: blows and their results
     {"EffectDungeonMeleeHit", 0.6, heroBlow(EffectDungeonMeleeHit), knight},

@@ -83,7 +83,7 @@ class Skill {
 };
 
 namespace SkillsData {
-// Gets the unit the skill for its name, if there is one. This replaces its old skill.
+// Creates the skill for the unit's name, if there is one. It replaces the unit's old skill.
 void Get(CardObjectUnit& owner);
 }  // namespace SkillsData
 
