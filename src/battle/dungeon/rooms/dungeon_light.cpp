@@ -20,77 +20,78 @@ DungeonLight::DungeonLight(Game& game, const RoomObject& tile) : Entity(game) {
   setPosition({number(X), number(Y)});
   fullStrength_ = number(STRENGTH);
   strength_ = fullStrength_;
-  targetStrength_ = randomDimStrength();  // a flickering light fades first
+  targetStrength_ = randomShare(0.5, 0.7);  // a flickering light fades first
   const double radius = number(RADIUS) * Game::MORV_SIZE;
   const bool flickers = fields[FLICKERS] == "true";
   setUpdatable(flickers);  // Update changes the strength
 
-  const Color color = readColor(reader, fields[COLOR]);
-  const runtime::Rgb tint = RGB2HEX(color[0] * 255, color[1] * 255, color[2] * 255);
-  if (fields[HAS_FLARE] == "true") flare_ = &AddPicture("light_flare", radius, tint);
-  if (fields[HAS_GLOW] == "true") glow_ = &AddPicture("light_glow", 2 * radius, tint);
+  const runtime::Rgb color = readColor(reader, fields[COLOR]);
+  if (fields[HAS_FLARE] == "true") flare_ = &AddPicture("light_flare", radius, color);
+  if (fields[HAS_GLOW] == "true") glow_ = &AddPicture("light_glow", 2 * radius, color);
   Shine();
 
   const bool isCrystal = tile.name == "tile_05_crytall" || tile.name == "tile_06_crytall";
-  if (!isCrystal) AddSparks(color, tint);
+  if (!isCrystal) AddSparks(color);
 }
 
-// Reads a text such as "(0.3:0.7:1)".
-DungeonLight::Color DungeonLight::readColor(const CheckedReader& reader, const std::string& text) {
+// Reads a text such as "(0.3:0.7:1)": the shares of red, green and blue.
+runtime::Rgb DungeonLight::readColor(const CheckedReader& reader, const std::string& text) {
   const std::string inner = text.size() > 2 ? text.substr(1, text.size() - 2) : "";  // "0.3:0.7:1"
   const std::vector<std::string> parts = runtime::split(inner, ":");
   if (parts.size() != 3) reader.fail("light", "has no colour");
-  Color color{};
-  for (std::size_t i = 0; i < parts.size(); ++i) {
-    const double share = reader.number("light", parts[i]);
-    color[i] = std::clamp(share, 0.0, 1.0);
-  }
-  return color;
+  const auto component = [&](int part) {
+    const double share = reader.number("light", parts[part]);
+    return 255 * std::clamp(share, 0.0, 1.0);
+  };
+  const double red = component(0), green = component(1), blue = component(2);
+  return RGB2HEX(red, green, blue);
 }
 
-runtime::Image& DungeonLight::AddPicture(const char* picture, double size, runtime::Rgb tint) {
+runtime::Image& DungeonLight::AddPicture(const char* picture, double size, runtime::Rgb color) {
   auto& image = make<runtime::Image>(game.texture(picture)).center();
   image.setWidth(size);
   image.setHeight(size);
-  image.tint = tint;
+  image.tint = color;
   return image;
 }
 
-// `tint` is the same colour as a number.
-void DungeonLight::AddSparks(const Color& color, runtime::Rgb tint) {
-  constexpr Color fireColor{1.0, 0.2, 0.2};  // in maps, only fires have exactly this colour
+void DungeonLight::AddSparks(runtime::Rgb color) {
+  constexpr runtime::Rgb fireColor = 0xFF3333;  // the colour of all fires in maps, and of nothing else
   if (color == fireColor) {
     Emit(game, "fireLightSparks", position());
     Emit(game, "fireLightFlames", position());
   } else {
-    Emit(game, "lightSparks", position(), tint);
+    Emit(game, "lightSparks", position(), color);
   }
 }
 
 // Flickering
 
-// The strength moves towards a random target, first to a dim one, then to a bright one, and so on.
+// The strength moves towards a random target. The light first fades to 50 to 70% of its full strength, and
+// then brightens to any strength. If that is below the present one, the light fades again at once, so it
+// flickers irregularly.
 void DungeonLight::Update(double seconds) {
   constexpr double speed = 0.5;  // per second
   if (isBrightening_) {
     strength_ += speed * seconds;
     if (strength_ >= targetStrength_) {
       isBrightening_ = false;
-      targetStrength_ = randomDimStrength();
+      targetStrength_ = randomShare(0.5, 0.7);
     }
   } else {
     strength_ -= speed * seconds;
     if (strength_ <= targetStrength_) {
       isBrightening_ = true;
-      targetStrength_ = randomBrightStrength();
+      targetStrength_ = randomShare(0.15, 1);
     }
   }
   Shine();
 }
 
-double DungeonLight::randomDimStrength() { return game.random.between(0.5, 0.7) * fullStrength_; }
-
-double DungeonLight::randomBrightStrength() { return game.random.between(0.15, 1) * fullStrength_; }
+// Draws a share of the full strength.
+double DungeonLight::randomShare(double least, double most) {
+  return game.random.between(least, most) * fullStrength_;
+}
 
 void DungeonLight::Shine() {
   if (flare_) flare_->alpha = strength_;

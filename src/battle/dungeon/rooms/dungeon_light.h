@@ -1,7 +1,6 @@
 // The light of a tile, such as a brazier or a crystal. It can flicker.
 #pragma once
 
-#include <array>
 #include <string>
 
 #include "battle/board/entity.h"
@@ -21,12 +20,10 @@ class DungeonLight : public Entity {
   void Update(double seconds) override;  // called in each frame if the light flickers
 
  private:
-  using Color = std::array<double, 3>;  // red, green and blue, from 0 to 1
-  static Color readColor(const CheckedReader& reader, const std::string& text);
-  runtime::Image& AddPicture(const char* picture, double size, runtime::Rgb tint);
-  void AddSparks(const Color& color, runtime::Rgb tint);
-  double randomDimStrength();
-  double randomBrightStrength();
+  static runtime::Rgb readColor(const CheckedReader& reader, const std::string& text);
+  runtime::Image& AddPicture(const char* picture, double size, runtime::Rgb color);
+  void AddSparks(runtime::Rgb color);
+  double randomShare(double least, double most);
   void Shine();
 
   double fullStrength_ = 1, strength_ = 1;

@@ -16,23 +16,18 @@ namespace battle {
 
 namespace {
 
-constexpr const char* rock = "floor_rock";  // the floor around all other tiles
+// Kinds of tiles, which the map distinguishes by the names of their pictures
 
-// Mist, smoke or a flame that rises from a tile
-struct Vapour {
-  const char* tile;
-  const char* preset;  // name of an emitter preset
-  runtime::Rgb color;
-  double height;
-};
-// clang-format off
-constexpr Vapour vapours[] = {
-    // tile            preset         color     height
-    {"tile_07_well",   "wellMist",    0xBBD1ED, 0},
-    {"tile_08_vent",   "ventSmoke",   0xA1987E, 0},
-    {"tile_09_kettle", "kettleFlame", 0x7AFFCE, 80},
-};
-// clang-format on
+constexpr const char* rock = "floor_rock";
+bool isRock(const RoomObject& tile) { return tile.name == rock; }  // surrounds the room
+bool isOfFloor(const RoomObject& tile) { return tile.name.starts_with("floor_"); }
+bool isTrack(const RoomObject& tile) { return tile.name.starts_with("track_"); }                 // of a trap
+bool isHollow(const RoomObject& tile) { return tile.name.find("hollow") != std::string::npos; }  // a dent
+// Whether units can walk there
+bool isRoomFloor(const RoomObject& tile) {
+  const bool isWall = tile.name == "floor_wall";
+  return isOfFloor(tile) && !isRock(tile) && !isWall;
+}
 
 // The grate that turns in a vent
 class CellVent : public Entity {
@@ -133,27 +128,28 @@ void AddBareRock(Game& game) {
 bool hasObject(const Game& game, const RoomObject& floor) {
   for (const RoomObject& object : game.grid.roomObjects) {
     const bool isHere = object.x == floor.x && object.y == floor.y;
-    const bool isFloor = object.name.starts_with("floor_");
-    if (isHere && !isFloor) return true;
+    if (isHere && !isOfFloor(object)) return true;
   }
   return false;
 }
 
 // Adds what rises from some tiles, such as smoke, and what belongs to it.
 void AddVapour(Game& game, const RoomObject& tile) {
-  const auto* vapour = std::ranges::find(vapours, tile.name, &Vapour::tile);
-  if (vapour == std::end(vapours)) return;  // nothing rises from this tile
-  const double x = tile.x, y = tile.y;
-  Emit(game, vapour->preset, {x, y - vapour->height}, vapour->color);
-
   Scene& scene = game.scene;
-  if (tile.name == "tile_08_vent") {
-    scene.Add(game.make<CellVent>(runtime::Point{x, y}), scene.cellsContainer);
+  const runtime::Point place{double(tile.x), double(tile.y)};
+  if (tile.name == "tile_07_well") {
+    Emit(game, "wellMist", place, 0xBBD1ED);
+  } else if (tile.name == "tile_08_vent") {
+    Emit(game, "ventSmoke", place, 0xA1987E);
+    scene.Add(game.make<CellVent>(place), scene.cellsContainer);
   } else if (tile.name == "tile_09_kettle") {
+    constexpr runtime::Rgb flameColor = 0x7AFFCE;
+    constexpr runtime::Point flameOffset{0, -80}, glowOffset{0, -70};
+    Emit(game, "kettleFlame", place + flameOffset, flameColor);
     auto& glow = scene.cellsContainer->make<runtime::Image>(game.texture("ele_glow")).center();
-    glow.setPosition({x, y - 70});
+    glow.setPosition(place + glowOffset);
     glow.setScale(3);
-    glow.tint = vapour->color;
+    glow.tint = flameColor;
     glow.blendMode = runtime::BlendMode::screen;
   }
 }
@@ -163,7 +159,8 @@ void AddDustOnFloor(Game& game) {
   constexpr int farthest = 2500;  // pixels from the origin, on each axis
   RandomNumbers& random = game.random;
   auto& dust = game.scene.groundContainer->make<runtime::Image>(game.texture("dung_dust")).center();
-  const double scale = random.wholeBetween(3.5, 5);  // 4, or half as often 5
+  const bool isLarge = random.between(0, 1) >= 2.0 / 3;
+  const double scale = isLarge ? 5 : 4;
   dust.x = random.wholeBetween(-farthest, farthest);
   dust.y = random.wholeBetween(-farthest, farthest);
   dust.scaleX = scale * random.RandomSign();  // a negative scale mirrors the picture
@@ -188,8 +185,7 @@ std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& t
   holder->scaleX = tile.scaleX;
   holder->scaleY = tile.scaleY;
   holder->rotation = tile.rotation * FMath::RAD;
-  const bool isHollow = tile.name.find("hollow") != std::string::npos;  // a dent in the floor
-  if (isHollow) {
+  if (isHollow(tile)) {
     holder->setScale(2);  // its picture has half the size; the map's scale is ignored
     holder->alpha = 0.5;  // the floor shows through
   }
@@ -197,9 +193,9 @@ std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& t
 }
 
 void AddTile(Game& game, const RoomObject& tile) {
-  if (tile.name == rock) return;  // already drawn by AddRockAndKerbs, under the kerbs
+  if (isRock(tile)) return;  // already drawn by AddRockAndKerbs, under the kerbs
   Scene& scene = game.scene;
-  const bool isGround = tile.name.starts_with("floor_") || tile.name.starts_with("track_");
+  const bool isGround = isOfFloor(tile) || isTrack(tile);
   runtime::Container* layer = isGround ? scene.groundContainer : scene.cellsContainer;
   layer->addChild(DrawTile(game, tile));
 
@@ -215,11 +211,12 @@ void AddRockAndKerbs(Game& game) {
   std::vector<runtime::Point> tilesWithKerb, stoneTiles;
   for (const RoomObject& tile : game.grid.roomObjects) {
     const runtime::Point place{double(tile.x), double(tile.y)};
-    const bool isRock = tile.name == rock;
-    const bool isRockUnderObject = isRock && hasObject(game, tile);
-    const bool isRoomFloor = tile.name.starts_with("floor_") && !isRock && tile.name != "floor_wall";
-    if (isRockUnderObject) stoneTiles.push_back(place);
-    if (isRockUnderObject || isRoomFloor) tilesWithKerb.push_back(place);
+    if (isRoomFloor(tile)) {
+      tilesWithKerb.push_back(place);
+    } else if (isRock(tile) && hasObject(game, tile)) {
+      tilesWithKerb.push_back(place);
+      stoneTiles.push_back(place);
+    }
   }
 
   // All shadows are drawn first, so that they are behind all kerbs.
