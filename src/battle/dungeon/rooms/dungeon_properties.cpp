@@ -9,92 +9,78 @@ namespace battle {
 
 namespace {
 
-// The order of the properties in the map's text, where they are separated by semicolons
-enum Field {
-  GROUP,
-  GROUPS_LINKED,
-  DELAY_OPENED,
-  DELAY_CLOSED,
-  START_ACTIVED,
-  START_OPENED,
-  START_VISIBLE,
-  HEALTH,
-  PATH,
-  LOOP_PATH,
-  IF_ACTIVATED,
-  IF_OPENED,
-  IF_VISIBLE,
-  IF_ON_PATH,
-  IF_HEALTH,
-  FOR_GROUPS,
-  FOR_UNITS,
-  FOR_CLASSES,
-  FOR_BOSS,
-  FOR_PLAYER,
-  TRIG_ACTIVITY,
-  TRIG_STATE,
-  TRIG_VISIBILITY,
-  TRIG_REMOVE,
-  TRIG_DAMAGE,
-  TRIG_CALL,
-  FIELDS
+// Reads the fields of an object one after another.
+class PropertyFields {
+ public:
+  explicit PropertyFields(const RoomObject& object)
+      : reader_(object.source), fields_(runtime::split(object.properties, ";")) {
+    constexpr std::size_t numFields = 26;
+    if (fields_.size() == numFields) return;
+    reader_.fail("properties",
+                 std::to_string(fields_.size()) + " fields are not " + std::to_string(numFields));
+  }
+
+  const std::string& text() { return fields_[next_++]; }
+  bool flag() { return text() == "1"; }
+  std::vector<std::string> list() { return runtime::split(text(), ","); }  // {""} if the field is empty
+  // Returns 0 if the field is empty. `name` is for the error message.
+  int number(const char* name, int most) {
+    const std::string& digits = text();
+    return digits.empty() ? 0 : reader_.integer(name, digits, /*least=*/0, most);
+  }
+  std::vector<int> cellIDs(const char* name) {
+    constexpr int mostCells = 1000;
+    std::vector<int> ids;
+    const std::string& cells = text();
+    if (cells.empty()) return ids;
+    for (const std::string& cell : runtime::split(cells, ",")) {
+      const int id = reader_.integer(name, cell, /*least=*/0, mostCells);
+      ids.push_back(id);
+    }
+    return ids;
+  }
+
+ private:
+  const CheckedReader reader_;
+  const std::vector<std::string> fields_;
+  std::size_t next_ = 0;  // the field that is read next
 };
-constexpr int longestDelay = 1000, mostCells = 1000, mostPoints = 1'000'000;
 
 }  // namespace
 
-// Reads the 26 fields from a text such as "trap;;1;2;1;1;1;0;3,4;;;;;;;;;;;;;;;;;".
+// Reads a text such as "trap;;1;2;1;1;1;0;3,4;;;;;;;;;;;;;;;;;".
 DungeonProperties::DungeonProperties(const RoomObject& object) {
   if (object.properties.empty()) return;  // the default values apply
-  const CheckedReader reader(object.source);
-  const std::vector<std::string> fields = runtime::split(object.properties, ";");
-  if (fields.size() != FIELDS) {
-    const std::string numFields = std::to_string(fields.size());
-    reader.fail("properties", numFields + " fields are not " + std::to_string(FIELDS));
-  }
-  const auto isSet = [&](Field field) { return fields[field] == "1"; };
-  const auto whole = [&](Field field, const char* name, int most) {
-    if (fields[field].empty()) return 0;
-    return reader.integer(name, fields[field], /*least=*/0, most);
-  };
-  const auto list = [&](Field field) { return runtime::split(fields[field], ","); };
+  constexpr int longestDelay = 1000, mostPoints = 1'000'000;
 
-  // The object itself, such as a trap with its delays and its path
-  group = fields[GROUP];
-  delay_opened = whole(DELAY_OPENED, "delay_opened", longestDelay);
-  delay_closed = whole(DELAY_CLOSED, "delay_closed", longestDelay);
-  startActived = isSet(START_ACTIVED);
-  startOpened = isSet(START_OPENED);
-  startVisible = isSet(START_VISIBLE);
-  const bool hasPath = !fields[PATH].empty();
-  if (hasPath) {
-    for (const std::string& cell : list(PATH)) {
-      const int id = reader.integer("path", cell, /*least=*/0, mostCells);
-      path.push_back(id);
-    }
-  }
-  // The effect of a trigger or a note, and the groups of objects that it changes
-  for_groups = list(FOR_GROUPS);  // an empty field selects all objects without a group
-  trig_activity = isSet(TRIG_ACTIVITY);
-  trig_visibility = isSet(TRIG_VISIBILITY);
-  trig_remove = isSet(TRIG_REMOVE);
-
-  // Not used by any rule yet: conditions (if_), and further targets (for_) and effects (trig_)
-  groups_linked = list(GROUPS_LINKED);
-  health = whole(HEALTH, "health", mostPoints);
-  loop_path = isSet(LOOP_PATH);
-  if_activated = isSet(IF_ACTIVATED);
-  if_opened = isSet(IF_OPENED);
-  if_visible = isSet(IF_VISIBLE);
-  if_on_path = list(IF_ON_PATH);
-  if_health = whole(IF_HEALTH, "if_health", mostPoints);
-  for_units = list(FOR_UNITS);
-  for_classes = list(FOR_CLASSES);
-  for_boss = isSet(FOR_BOSS);
-  for_player = isSet(FOR_PLAYER);
-  trig_state = isSet(TRIG_STATE);
-  trig_damage = whole(TRIG_DAMAGE, "trig_damage", mostPoints);
-  trig_call = list(TRIG_CALL);
+  // The order is that of the map's text.
+  PropertyFields fields(object);
+  group = fields.text();
+  groups_linked = fields.list();
+  delay_opened = fields.number("delay_opened", longestDelay);
+  delay_closed = fields.number("delay_closed", longestDelay);
+  startActived = fields.flag();
+  startOpened = fields.flag();
+  startVisible = fields.flag();
+  health = fields.number("health", mostPoints);
+  path = fields.cellIDs("path");
+  loop_path = fields.flag();
+  if_activated = fields.flag();
+  if_opened = fields.flag();
+  if_visible = fields.flag();
+  if_on_path = fields.list();
+  if_health = fields.number("if_health", mostPoints);
+  for_groups = fields.list();
+  for_units = fields.list();
+  for_classes = fields.list();
+  for_boss = fields.flag();
+  for_player = fields.flag();
+  trig_activity = fields.flag();
+  trig_state = fields.flag();
+  trig_visibility = fields.flag();
+  trig_remove = fields.flag();
+  trig_damage = fields.number("trig_damage", mostPoints);
+  trig_call = fields.list();
 }
 
 bool DungeonProperties::actsOn(const DungeonProperties& other) const {
