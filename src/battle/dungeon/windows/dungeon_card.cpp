@@ -14,9 +14,12 @@ namespace battle {
 
 namespace {
 
-constexpr double pictureX = -240, pictureScale = 0.8;
-constexpr double pageX = 122, pageWidth = 440;  // centre and width of all texts
-constexpr double classY = -138, figuresY = -84, pageLineHeight = 34, skillsY = 112;
+// The card is on the left, with the emblem in its upper left corner.
+constexpr runtime::Point cardPosition{-240, 0}, emblemPosition{-355, -135};
+// The texts and the skills are on the right, below each other.
+constexpr double pageX = 122, pageWidth = 440;  // centre and width
+constexpr double classY = -152, classHealthY = -126, figuresY = -84, skillsY = 112;
+constexpr double pageLineHeight = 34;
 constexpr double skillScale = 0.75, skillStep = 108;
 
 // Writes a number without needless decimal places, such as "20" or "12.5".
@@ -108,8 +111,8 @@ void DungeonCard::Fill(const Shown& shown) {
 // Adds the unit's card, with the border of its class and the emblem of its element.
 void DungeonCard::AddPicture(const Shown& shown) {
   auto& picture = page_->make<runtime::Container>();
-  picture.x = pictureX;
-  picture.setScale(pictureScale);
+  picture.setPosition(cardPosition);
+  picture.setScale(0.8);
   const CardInfo& card = shown.card;
   CardFace& faceWithoutValues = addBareFace(game, picture, card, /*team=*/0);
   faceWithoutValues.tintFrame(game.colorOfElement(card.element));
@@ -117,7 +120,6 @@ void DungeonCard::AddPicture(const Shown& shown) {
   const runtime::TexturePtr quarterOfBorder = game.cardTexture(card.kind, borderName);
   picture.make<FourQuadrants>(quarterOfBorder);
 
-  constexpr runtime::Point emblemPosition{-355, -135};  // in the card's upper left corner
   auto& emblem = page_->make<runtime::Container>();
   emblem.setPosition(emblemPosition);
   const std::string disc = "field_spell", symbol = "element_" + card.element;
@@ -133,8 +135,8 @@ void DungeonCard::AddFigures(const Shown& shown) {
   const std::string healthPercent = numeral(stat.hp_mult * 100) + "%";
   const std::string classHealth = healthPercent + " " + game.Text(TextBank::DUNGEON_CLASS_HP);
   constexpr runtime::Rgb gold = 0xF3D68A;
-  AddLine(classDescription, {pageX, classY - 14}, {.width = pageWidth, .color = gold});
-  AddLine(classHealth, {pageX, classY + 12}, {.width = pageWidth, .color = gold});  // such as "200% HEALTH"
+  AddLine(classDescription, {pageX, classY}, {.width = pageWidth, .color = gold});
+  AddLine(classHealth, {pageX, classHealthY}, {.width = pageWidth, .color = gold});  // such as "200% HEALTH"
 
   constexpr double leftColumn = pageX - pageWidth / 4, rightColumn = pageX + pageWidth / 4;
   constexpr double columnWidth = pageWidth / 2 - 8;

@@ -37,23 +37,24 @@ class DungeonCard : public PanelWindow {
   void Fill(const Shown& shown);  // replaces what was shown before
 
  private:
-  void AddPicture(const Shown& shown);
-  void AddFigures(const Shown& shown);
   struct LineStyle {
     double width = 0, size = 22;
     runtime::Rgb color = 0xFFFFFF;
   };
+  struct Skill {
+    SkillText text;
+    UIButton* button;
+    runtime::Image* questionMark;  // on the button
+  };
+
+  void AddPicture(const Shown& shown);
+  void AddFigures(const Shown& shown);
   void AddLine(const std::string& text, runtime::Point centre, const LineStyle& style);
   void AddSkills(const std::vector<SkillText>& texts);
   void AddSkill(const SkillText& text, double x);
   void SkillClicked(int index);
 
   UIComponent* page_ = nullptr;  // everything that Fill replaces
-  struct Skill {
-    SkillText text;
-    UIButton* button;
-    runtime::Image* questionMark;  // on the button
-  };
   std::vector<Skill> skills_;
   int selectedSkill_ = -1;  // the skill whose hint is shown; -1 if none is
   SkillHint* hint_ = nullptr;
