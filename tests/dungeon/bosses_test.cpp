@@ -91,7 +91,7 @@ TEST_F(BossesTest, cobraPoisonsTheHero) {
 
 TEST_F(BossesTest, succubusStealsSkillCharges) {
   DungeonEnemy& succubus = addBoss("succubus");
-  skillCharges() = {5, 0, 0, 0};
+  mode().skills.SetCharges({5, 0, 0, 0});
   letAttack(succubus, /*times=*/3);
   EXPECT_EQ(skillCharges()[0], 5 - 3) << "each attack should steal a charge";
 }

@@ -154,7 +154,7 @@ struct DungeonTest : BattleTest {
   // Enemies are numbered in the order in which they act: row by row, from 0.
   DungeonEnemy& enemy(int index = 0) const { return *room().enemyUnitsList().at(index); }
   // The cell that is drawn as this character
-  CardCell& cell(char sign) const { return *room().cellAt(placeOf(sign)); }
+  CardCell& cell(char sign) const { return *room().cells.at(placeOf(sign)); }
 
   // The room with its units as they are now, in the characters of `drawRoom`
   std::vector<std::string> roomNow() const {
@@ -199,13 +199,18 @@ struct DungeonTest : BattleTest {
   void walkDown() { walkTo(*hero().parentCell->connections[CardCell::down]); }
 
   // Skills
-  std::array<int, 4>& skillCharges() const { return mode().skills.skillsCharges; }
+  const std::array<int, 4>& skillCharges() const { return mode().skills.skillsCharges(); }
+  void setCharges(int skill, int charges) {
+    std::array<int, 4> allCharges = skillCharges();
+    allCharges[skill] = charges;
+    mode().skills.SetCharges(allCharges);
+  }
   // Gives a skill charges, and selects it for the hero's next action.
   void arm(int skill, int charges = 1) {
-    skillCharges()[skill] = charges;
+    setCharges(skill, charges);
     mode().skills.PlayerActivateSkill(skill);
   }
-  void disarmSkill() { mode().skills.PlayerActivateSkill(); }
+  void disarmSkill() { mode().skills.PlayerDisarmSkill(); }
 
   // Status effects
   bool isPoisoned(const Unit& unit) const { return room().statuses.find(Status::poisoning, unit); }

@@ -1,6 +1,7 @@
 // Chests, triggers, and notes that show the order of the elements.
 #include <numeric>
 
+#include "battle/dungeon/rooms/card_object_chest_dungeon.h"
 #include "battle/dungeon/rooms/dungeon_trap.h"
 #include "battle/dungeon/rooms/treasure.h"
 #include "battle/hud/gui.h"

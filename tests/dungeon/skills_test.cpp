@@ -113,9 +113,9 @@ TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealth) {
   hero().health = 20;
   hero().maxHealth = heroKnightHealth;
   constexpr int replacedSkill = 0;  // cure belongs to no class, so it uses the charge of another skill
-  skillCharges()[replacedSkill] = 1;
+  setCharges(replacedSkill, 1);
 
-  mode().skills.PlayerActivateSkill(replacedSkill, &Cure);
+  mode().skills.PlayerActivateCure(replacedSkill);
   walkRight();  // ends the turn; the skill heals when the next one begins
   EXPECT_EQ(hero().health, 20 + heroKnightHealth / 10);
 }
@@ -124,7 +124,7 @@ TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealth) {
 TEST_F(HeroSkillsTest, stepHookOfASkillIsCalledOnce) {
   enterRoomAs(knight, {"@.."});
   int calls = 0;
-  mode().skills.stepHook = [&] { ++calls; };
+  mode().skills.AtNextStep([&] { ++calls; });
   walkRight();
   walkLeft();
   EXPECT_EQ(calls, 1);
@@ -135,10 +135,10 @@ TEST_F(HeroSkillsTest, stepHookOfASkillIsCalledOnce) {
 TEST_F(HeroSkillsTest, deathHookOfASkillCanHideTheResult) {
   enterRoomAs(knight, {"@.."});
   int calls = 0;
-  mode().skills.playerDeathHook = [&] {
+  mode().skills.AtDeath([&] {
     ++calls;
     return false;
-  };
+  });
   mode().KillPlayer();
   mode().KillPlayer();
   EXPECT_EQ(calls, 1) << "a dead hero can't die again";

@@ -25,7 +25,7 @@ struct TrapsTest : DungeonTest {
   DungeonTrap& trap() const { return *room().traps().at(0); }
   CardCell* cellOfSaw() {
     wait(2);  // the saw may still be on its way
-    return room().cellAt(trap().position());
+    return room().cells.at(trap().position());
   }
 
   // Ends the hero's turn: he walks to the cell on the right of his first one, or back.

@@ -106,12 +106,12 @@ TEST_F(DungeonTest, poisonThatKillsTheLastEnemyHurtsTheHeroOnce) {
 TEST_F(DungeonTest, fearTakesAwaySkillChargesUntilItEnds) {
   drawRoom({"@."});
   enterDungeon();
-  skillCharges() = {1, 2, 0, 3};
+  mode().skills.SetCharges({1, 2, 0, 3});
   room().statuses.Frighten(hero());
   EXPECT_THAT(skillCharges(), ElementsAre(0, 0, 0, 0));
 
   constexpr int skill = 0, otherSkill = 3;
-  skillCharges()[skill] = 5;  // gained while the hero is afraid, and lost when that ends
+  setCharges(skill, 5);  // gained while the hero is afraid, and lost when that ends
   walkRight();
   EXPECT_FALSE(mode().skills.canArm(otherSkill)) << "the hero should still be afraid";
   walkLeft();

@@ -70,8 +70,8 @@ struct DungeonWindowsTest : DungeonTest {
 // ranger.
 TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnterTheDungeon) {
   auto& window = openHeroSelection({"air", "water"});  // the elements of the assassin and the mage
-  // The button calls `Close`, which only closes the window if the hero shown may enter.
-  const auto tapSelect = [&] { window.Close(); };
+  // The button calls `Select`, which only closes the window if the hero shown may enter.
+  const auto tapSelect = [&] { window.Select(); };
   EXPECT_EQ(window.heroClass(), mageHero);
   showPreviousHero(window);
   EXPECT_EQ(window.heroClass(), rangerHero) << "the last hero should be shown, who isn't allowed";
@@ -134,7 +134,7 @@ TEST_F(DungeonWindowsTest, thePlayerRetreatsIfNoHeroMayEnter) {
     wait(0.5);
     EXPECT_FALSE(game->isDestroyed());
 
-    window.Close();  // called by the window's button, which retreats here
+    window.Retreat();
     EXPECT_TRUE(game->isDestroyed()) << "the player should have retreated, which ends the battle";
   }
   EXPECT_THAT(errors, IsEmpty());
@@ -161,7 +161,7 @@ TEST_F(DungeonWindowsTest, aTapArmsOrDisarmsASkillThatHasACharge) {
   drawRoom({"@..k"});
   enterDungeon();
   constexpr int charged = 0, uncharged = 1, noSkill = -1;
-  skillCharges() = {1, 0, 0, 0};
+  mode().skills.SetCharges({1, 0, 0, 0});
   wait(0.1);  // until the buttons have been updated
   const std::vector<UIButton*> buttons = skillButtons();
   ASSERT_EQ(buttons.size(), 4u);
@@ -177,7 +177,7 @@ TEST_F(DungeonWindowsTest, anArmedSkillCantBeDisarmedWhileTheHeroWalks) {
   drawRoom({"@N.k"});
   enterDungeon();
   constexpr int skill = 0;
-  skillCharges() = {1, 0, 0, 0};
+  mode().skills.SetCharges({1, 0, 0, 0});
   wait(0.1);  // until the button has been updated
   UIButton& button = *skillButtons().at(skill);
   tapButton(button);  // arms the skill
@@ -194,7 +194,7 @@ TEST_F(DungeonWindowsTest, aLongPressExplainsASkillWithoutDisarmingIt) {
   drawRoom({"@..k"});
   enterDungeon();
   constexpr int skill = 0, noSkill = -1;
-  skillCharges() = {2, 0, 0, 0};
+  mode().skills.SetCharges({2, 0, 0, 0});
   wait(0.1);  // until the button has been updated
   UIButton& button = *skillButtons().at(skill);
   tapButton(button);  // arms the skill

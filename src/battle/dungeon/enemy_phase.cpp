@@ -12,7 +12,6 @@ namespace battle {
 
 namespace {
 
-// Neighbouring cells are Game::MORV_SIZE pixels apart.
 int pixelsBetween(const runtime::DisplayObject& one, const runtime::DisplayObject& other) {
   return FMath::Dist(one.x, one.y, other.x, other.y);
 }
@@ -22,6 +21,10 @@ bool isFree(const CardCell& cell) { return !cell.childCard; }
 // The enemy's paths across free cells, which may also end on the hero's cell
 Ways enemyWays(const DungeonEnemy& enemy, const DungeonHero& hero) {
   return {*enemy.parentCell, isFree, /*goalOnly=*/hero.parentCell};
+}
+
+bool isHeroInRange(const DungeonEnemy& enemy, const DungeonHero& hero) {
+  return isWithinCells(enemy.range, enemy.position(), hero.position());
 }
 
 // Returns null if the list is empty.
@@ -51,7 +54,7 @@ void EnemyPhase::Begin() {
     if (enemy.isDisabled()) break;  // it keeps its turn, so no other enemy acts until it can
 
     ++nextEnemyIndex_;
-    enemy.Phase();  // rangers count their phases, because they can't walk in one of four
+    enemy.Phase();
     const bool isActing = TryToAct(enemy);
     if (isActing) return;  // the player's phase begins when the enemy has finished
   }
@@ -62,19 +65,17 @@ void EnemyPhase::Begin() {
 bool EnemyPhase::TryToAct(DungeonEnemy& enemy) {
   const DungeonHero& hero = *room_.playerUnit();
   if (enemy.escaping) {  // an assassin flees while the hero is bleeding
-    const auto nearbyCells = room_.freeCellsWithin(enemy.stepsInPhase(), enemy.position());
+    const auto nearbyCells = room_.cells.freeWithin(enemy.stepsInPhase(), enemy.position());
     const CardCell* refuge = farthestFrom(hero, nearbyCells);
-    if (refuge) return TryToWalk(enemy, *refuge);
+    if (refuge) return TryToWalk(enemy, enemyWays(enemy, hero).pathTo(*refuge));
   }
-
-  const int range = enemy.range * Game::MORV_SIZE;  // in pixels, like the distance
-  const int heroDistance = pixelsBetween(enemy, hero);
-  if (heroDistance > range) return TryToWalk(enemy, /*goal=*/*hero.parentCell);
+  if (!isHeroInRange(enemy, hero)) return TryToWalk(enemy, wayToHero(enemy, /*reach=*/1));
 
   const bool isShooter = enemy.typeID == mage || enemy.typeID == ranger;
-  const bool isHeroTooNear = heroDistance < range;  // shooters keep their distance
-  const bool canWalk = enemy.stepsInPhase() > 0;
-  if (isShooter && isHeroTooNear && canWalk) {
+  const int range = enemy.range * Game::MORV_SIZE;                // in pixels
+  const bool isHeroTooNear = pixelsBetween(enemy, hero) < range;  // shooters keep their distance
+  const bool canStepBack = enemy.stepsInPhase() > 0;
+  if (isShooter && isHeroTooNear && canStepBack) {
     StepBackAndAttack(enemy);
   } else {
     EnemyAttack(enemy);
@@ -82,14 +83,8 @@ bool EnemyPhase::TryToAct(DungeonEnemy& enemy) {
   return true;
 }
 
-// Lets the enemy walk towards the goal. Returns false if it can't.
-bool EnemyPhase::TryToWalk(DungeonEnemy& enemy, const CardCell& goal) {
-  std::vector<CardCell*> path = enemyWays(enemy, *room_.playerUnit()).pathTo(goal);
-  const bool isBlocked = path.empty();
-  if (isBlocked && !enemy.escaping) {  // the enemy may still get nearer to the hero
-    CardCell* cell = nearerCell(enemy, /*reach=*/1);
-    if (cell) path = {cell};
-  }
+// Lets the enemy walk along the path. Returns false if the path is empty.
+bool EnemyPhase::TryToWalk(DungeonEnemy& enemy, const std::vector<CardCell*>& path) {
   if (path.empty()) return false;
   EnemyStep(enemy, path);
   return true;
@@ -111,8 +106,7 @@ void EnemyPhase::EndEnemyStep(DungeonEnemy& enemy, const std::vector<CardCell*>&
                               int stepNumber) {
   if (room_.mode.isEnded) return;
   enemy.Moved();
-  const bool canAttack = isWithinCells(enemy.range, enemy.position(), room_.playerUnit()->position());
-  if (canAttack) return EnemyAttack(enemy);
+  if (isHeroInRange(enemy, *room_.playerUnit())) return EnemyAttack(enemy);
 
   const bool hasStepsLeft = stepNumber < enemy.stepsInPhase();
   if (hasStepsLeft && !remainingPath.empty()) {
@@ -148,11 +142,22 @@ void EnemyPhase::EnemyAttack(DungeonEnemy& enemy) {
   }
 }
 
+std::vector<CardCell*> EnemyPhase::wayToHero(const DungeonEnemy& enemy, int reach) const {
+  const DungeonHero& hero = *room_.playerUnit();
+  const std::vector<CardCell*> path = enemyWays(enemy, hero).pathTo(*hero.parentCell);
+  if (!path.empty()) return path;
+  CardCell* cell = nearerCell(enemy, reach);
+  if (!cell) return {};
+  return {cell};
+}
+
+// Returns the free cell nearest to the hero among those at most `reach` cells from the enemy. Returns null if
+// no such cell is nearer than the enemy's own.
 CardCell* EnemyPhase::nearerCell(const DungeonEnemy& enemy, int reach) const {
   const DungeonHero& hero = *room_.playerUnit();
   CardCell* nearestCell = nullptr;
   int shortestDistance = pixelsBetween(enemy, hero);  // cells that are no nearer than the enemy don't count
-  for (CardCell* cell : room_.freeCellsWithin(reach, enemy.position())) {
+  for (CardCell* cell : room_.cells.freeWithin(reach, enemy.position())) {
     const int distance = pixelsBetween(*cell, hero);
     if (distance >= shortestDistance) continue;
     nearestCell = cell;
@@ -177,16 +182,12 @@ void EnemyPhase::MarkNextEnemy() {
   }
 }
 
-// Whether the enemy can attack or walk. Unlike TryToAct, this changes nothing.
+// Whether the enemy could attack or approach the hero if it were its turn. The forecast looks as far as the
+// enemy can walk in one phase, even though TryToAct only moves a blocked enemy to a neighbouring cell.
 bool EnemyPhase::canAct(const DungeonEnemy& enemy) const {
-  const DungeonHero& hero = *room_.playerUnit();
-  const bool canAttack = isWithinCells(enemy.range, enemy.position(), hero.position());
-  if (canAttack) return true;
-
-  const std::vector<CardCell*> pathToHero = enemyWays(enemy, hero).pathTo(*hero.parentCell);
-  if (!pathToHero.empty()) return true;
-  const bool canGetNearer = nearerCell(enemy, enemy.stepsInPhase()) != nullptr;
-  return canGetNearer;
+  if (isHeroInRange(enemy, *room_.playerUnit())) return true;
+  const std::vector<CardCell*> way = wayToHero(enemy, /*reach=*/enemy.stepsInPhase());
+  return !way.empty();
 }
 
 // Lets the arrows of the marker point at this enemy.

@@ -27,14 +27,15 @@ class EnemyPhase {
 
  private:
   bool TryToAct(DungeonEnemy& enemy);
-  bool TryToWalk(DungeonEnemy& enemy, const CardCell& goal);
+  bool TryToWalk(DungeonEnemy& enemy, const std::vector<CardCell*>& path);
   void EnemyStep(DungeonEnemy& enemy, std::vector<CardCell*> path, int stepNumber = 1);
   void EndEnemyStep(DungeonEnemy& enemy, const std::vector<CardCell*>& remainingPath, int stepNumber);
   void StepBackAndAttack(DungeonEnemy& enemy);
   void EnemyAttack(DungeonEnemy& enemy);
   bool canAct(const DungeonEnemy& enemy) const;
-  // Returns the free cell nearest to the hero among those at most `reach` cells from the enemy. Returns
-  // null if no such cell is nearer than the enemy's own.
+  // Returns the path to the hero. If it is blocked, returns a single cell that is nearer to the hero, among
+  // those at most `reach` cells from the enemy. Returns an empty path if there is no such cell either.
+  std::vector<CardCell*> wayToHero(const DungeonEnemy& enemy, int reach) const;
   CardCell* nearerCell(const DungeonEnemy& enemy, int reach) const;
   void Mark(const DungeonEnemy& enemy);
   int lowestFreeNumber() const;

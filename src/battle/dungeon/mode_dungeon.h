@@ -13,6 +13,7 @@
 namespace battle {
 
 class DungeonCurtain;
+class RoomSign;
 
 class ModeDungeon : public ModeBase {
  public:
@@ -67,6 +68,7 @@ class ModeDungeon : public ModeBase {
   int killedEnemies_ = 0;  // without the boss
   bool bossKilled_ = false, chestFound_ = false;
   DungeonCurtain* curtain_ = nullptr;
+  RoomSign* sign_ = nullptr;
 };
 
 }  // namespace battle

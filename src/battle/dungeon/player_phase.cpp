@@ -4,9 +4,9 @@
 
 #include "battle/cards/card_cell.h"
 #include "battle/dungeon/mode_dungeon.h"
+#include "battle/dungeon/rooms/card_object_chest_dungeon.h"
 #include "battle/dungeon/rooms/dungeon_trap.h"
 #include "battle/dungeon/rooms/room_exit.h"
-#include "battle/dungeon/rooms/treasure.h"
 #include "battle/dungeon/ways.h"
 #include "runtime/lists.h"
 
@@ -68,8 +68,7 @@ void PlayerPhase::HandleTap(Entity& entity) {
     const bool canBeHit = enemy->isAlive() && runtime::holds(hittableEnemies_, enemy);
     if (canBeHit) Attack(*enemy);
   } else if (auto* chest = dynamic_cast<CardObjectChestDungeon*>(&entity)) {
-    const bool isBesideHero = isWithinCells(1, chest->position(), room_.playerUnit()->position());
-    if (isBesideHero) room_.game.scene.Remove(chest);  // such a chest is empty and just disappears
+    chest->HandleTap(room_.playerUnit()->position());
   }
 }
 
@@ -129,43 +128,36 @@ void PlayerPhase::Walk(CardCell& goal) {
 void PlayerPhase::Step(std::vector<CardCell*> path) {
   const CardCell& nextCell = *runtime::takeFirst(path);
   const auto onArrival = [this, remainingPath = path] {
-    CallStepHook();
+    room_.mode.skills.PlayerStepped();
     Arrive(remainingPath);
   };
   room_.playerUnit()->SetDestination(nextCell.x, nextCell.y, Movement::smooth, onArrival);
 }
 
-// Lets a skill react to a step of the hero. No skill does so yet.
-void PlayerPhase::CallStepHook() {
-  std::function<void()>& stepHook = room_.mode.skills.stepHook;
-  const std::function<void()> hook = stepHook;
-  stepHook = nullptr;  // first, because the hook may set the next one
-  if (hook) hook();
-}
-
-// Called when the hero has reached a cell of his path. He walks on, or ends his walk if the rest of the path
-// is empty.
+// Called when the hero has reached a cell of his path. First he walks on, or his walk ends and the traps
+// move. Then he takes the items on the cell. Last, the blades near it hit him, even those that have only just
+// been extended.
 void PlayerPhase::Arrive(const std::vector<CardCell*>& remainingPath) {
   if (room_.mode.isEnded) return;
   if (isAtPrize()) return room_.mode.TakePrize();  // ends the run
-  const CardCell* arrivalCell = room_.cellAt(room_.playerUnit()->position());
-  const int arrivalTurn = room_.mode.turn;
+  const CardCell* arrivalCell = room_.cells.at(room_.playerUnit()->position());
+  const int arrivalTurn = room_.mode.turn;  // the next turn begins in EndWalk if no trap or enemy can act
   if (remainingPath.empty()) {
-    // If the hero can't attack, the traps act now. Spikes that they extend can hit him below.
     EndWalk();
   } else {
     Step(remainingPath);
   }
 
   room_.consumables.TakeAllOn(arrivalCell);
-  // Spikes and saws hit a hero who has stepped near them, but only once a turn. The hit counts for the turn
-  // in which the hero has arrived, even if EndWalk has already begun the next one.
-  for (DungeonTrap* trap : room_.traps()) trap->HeroHasStepped(arrivalTurn);
+  for (DungeonTrap* trap : room_.traps()) {
+    trap->HeroHasStepped(arrivalTurn);
+    trap->LetNextTrapAct();  // after a walk, the traps don't wait for a moving saw
+  }
 }
 
 // Whether the hero can take the prize now
 bool PlayerPhase::isAtPrize() const {
-  const CardCell* cell = room_.cellAt(room_.playerUnit()->position());
+  const CardCell* cell = room_.cells.at(room_.playerUnit()->position());
   const bool isOnPrizeCell = cell && cell == room_.prizeCell();
   const bool isGuarded = room_.kind == Room::bossRoom && !room_.enemyUnitsList().empty();
   return isOnPrizeCell && !isGuarded;
@@ -173,7 +165,7 @@ bool PlayerPhase::isAtPrize() const {
 
 void PlayerPhase::TakeItems() {
   if (isAtPrize()) return room_.mode.TakePrize();
-  const CardCell* heroCell = room_.cellAt(room_.playerUnit()->position());
+  const CardCell* heroCell = room_.cells.at(room_.playerUnit()->position());
   room_.consumables.TakeAllOn(heroCell);
 }
 

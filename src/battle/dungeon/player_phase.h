@@ -37,7 +37,6 @@ class PlayerPhase {
  private:
   void Walk(CardCell& goal);
   void Step(std::vector<CardCell*> path);
-  void CallStepHook();
   void Arrive(const std::vector<CardCell*>& remainingPath);
   void EndWalk();
   bool isAtPrize() const;

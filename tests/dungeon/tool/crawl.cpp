@@ -185,7 +185,7 @@ Record Player::line() {
           {"map", room().map},
           {"turn", mode().turn},
           {"hero", heroRecord()},
-          {"charges", mode().skills.skillsCharges},
+          {"charges", mode().skills.skillsCharges()},
           {"enemies", enemiesRecord()},
           {"traps", trapsRecord()},
           {"finds", itemsRecord()},
@@ -216,7 +216,7 @@ Record Player::enemiesRecord() const {
 Record Player::trapsRecord() const {
   Record traps = Record::array();
   for (const DungeonTrap* trap : room().traps()) {
-    const CardCell* cell = room().cellAt(trap->position());
+    const CardCell* cell = room().cells.at(trap->position());
     const int cellID = cell ? cell->id : -1;  // -1 if the trap isn't on a cell
     traps.push_back({{"trap", trap->kind}, {"cell", cellID}, {"out", trap->isOut()}});
   }
@@ -227,7 +227,7 @@ Record Player::itemsRecord() const {
   Record items = Record::array();
   for (const EffectDungeonConsumable* item : room().consumables.items()) {
     const char* name = item->isHeal ? "potion" : "weapon";
-    items.push_back({{"find", name}, {"cell", room().cellAt(item->position())->id}});
+    items.push_back({{"find", name}, {"cell", room().cells.at(item->position())->id}});
   }
   return items;
 }

@@ -69,7 +69,7 @@ bool SensiblePlayer::isWithinRange(int range, int from, int to) const {
 bool SensiblePlayer::hasTrapOn(int cell) const {
   const CardCell* place = cellsOf(player_)[cell];
   for (const DungeonTrap* trap : player_.room().traps()) {
-    if (trap->isMelee() && player_.room().cellAt(trap->position()) == place) return true;
+    if (trap->isMelee() && player_.room().cells.at(trap->position()) == place) return true;
   }
   return false;
 }
@@ -235,7 +235,7 @@ SensiblePlayer::Situation SensiblePlayer::situationOf(const Fight& fight, int sk
   now.isBossRoom = player_.room().kind == Room::bossRoom;
   now.lostHealth = 1 - double(hero.health) / hero.maxHealth;
   now.isEmergency = now.isBossRoom || now.lostHealth > 0.6;
-  now.isAffordable = now.isEmergency || player_.mode().skills.skillsCharges[skill] > chargesForBoss;
+  now.isAffordable = now.isEmergency || player_.mode().skills.skillsCharges()[skill] > chargesForBoss;
   now.enemies = int(fight.enemies.size());
   if (fight.enemies.empty()) return now;
 
@@ -360,7 +360,7 @@ double SensiblePlayer::valueOfCell(int cell) const {
   const DungeonHero& hero = player_.hero();
   double value = 0;
   for (const EffectDungeonConsumable* item : room.consumables.items()) {
-    const bool isHere = room.cellAt(item->position())->id == cell;
+    const bool isHere = room.cells.at(item->position())->id == cell;
     if (!isHere) continue;
     const double fullValue = itemValue * hero.maxHealth;
     const double lostHealth = hero.maxHealth - hero.health;
@@ -417,14 +417,14 @@ std::vector<const CardCell*> SensiblePlayer::cellsWithGoals() const {
   const Room& room = player_.room();
   std::vector<const CardCell*> cells;
   for (const EffectDungeonConsumable* item : room.consumables.items())
-    cells.push_back(room.cellAt(item->position()));
+    cells.push_back(room.cells.at(item->position()));
   if (!cells.empty()) return cells;
 
   const bool hasRiddle = !room.riddle.notes().empty();
   if (!hasRiddle) {  // riddles are skipped
     for (const DungeonTreasure* chest : room.treasures()) {
       if (chest->isOpen()) continue;
-      for (const CardCell* cell : room.cellsWithin(1, chest->position())) cells.push_back(cell);
+      for (const CardCell* cell : room.cells.within(1, chest->position())) cells.push_back(cell);
     }
   }
   if (cells.empty() && room.prizeCell()) cells.push_back(room.prizeCell());
@@ -435,7 +435,7 @@ std::vector<const CardCell*> SensiblePlayer::cellsBesideExits() const {
   const Room& room = player_.room();
   std::vector<const CardCell*> cells;
   for (const RoomExit* exit : room.exits()) {
-    for (const CardCell* cell : room.cellsWithin(1, exit->position())) cells.push_back(cell);
+    for (const CardCell* cell : room.cells.within(1, exit->position())) cells.push_back(cell);
   }
   return cells;
 }

@@ -56,7 +56,7 @@ void Consumables::DropRandomItem(runtime::Point at) {
 void Consumables::TakeAllOn(const CardCell* cell) {
   const auto items = items_;  // a copy, because `Take` changes the list
   for (EffectDungeonConsumable* item : items) {
-    const CardCell* cellOfItem = room_.cellAt(item->position());
+    const CardCell* cellOfItem = room_.cells.at(item->position());
     if (cellOfItem == cell) Take(*item);
   }
 }

@@ -19,9 +19,10 @@ constexpr const char *spikes = "trap_spike", *saw = "trap_saw", *launcher = "tra
 
 }  // namespace
 
-DungeonTrap::DungeonTrap(Game& game, Room& room, const RoomObject& object)
+DungeonTrap::DungeonTrap(Game& game, Room& room, const RoomObject& object,
+                         const DungeonProperties& properties)
     : Entity(game, object.x, object.y),
-      properties(object),
+      properties(properties),
       kind(object.name),
       room_(room),
       activity_(properties.startActived ? Activity::active : Activity::inactive),
@@ -77,7 +78,8 @@ namespace {
 // kind only determines the picture.
 class Blade : public DungeonTrap {
  public:
-  Blade(Game& game, Room& room, const RoomObject& object) : DungeonTrap(game, room, object) {
+  Blade(Game& game, Room& room, const RoomObject& object, const DungeonProperties& properties)
+      : DungeonTrap(game, room, object, properties) {
     const bool isKnown = kind == spikes || kind == saw;
     if (!isKnown) CheckedReader(object.source).fail("name", "no trap is named " + kind);
   }
@@ -143,11 +145,12 @@ class MovingBlade : public Blade {
  public:
   using Blade::Blade;
 
-  // If the hero's last step has set this saw in motion, the next trap is waiting until the saw stops, but may
-  // act now.
-  void HeroHasStepped(int turn) override {
-    Blade::HeroHasStepped(turn);
-    LetNextTrapAct();
+  void LetNextTrapAct() override {
+    const bool isDungeonPhase = room_.dungeonPhase.isActive();
+    if (!isDungeonPhase) return;
+    const Done callback = letNextTrapAct_;
+    letNextTrapAct_ = {};
+    callback();  // does nothing if no trap is waiting for this saw
   }
 
   // Called in each frame while the saw moves.
@@ -205,15 +208,6 @@ class MovingBlade : public Blade {
     setPosition(goal);  // less than two pixels away
   }
 
-  // Has no effect unless the next trap is waiting for this saw.
-  void LetNextTrapAct() {
-    const bool isDungeonPhase = room_.dungeonPhase.isActive();
-    if (!isDungeonPhase) return;
-    const Done callback = letNextTrapAct_;
-    letNextTrapAct_ = {};
-    callback();
-  }
-
   std::size_t pathIndex_ = 0;    // the cell of the path where the saw is, or to which it is moving
   bool usesOpenedDelay_ = true;  // which of its two delays the saw waits for next
   Done letNextTrapAct_;          // set while the saw moves, otherwise empty
@@ -224,8 +218,8 @@ class MovingBlade : public Blade {
 // also poisons.
 class ArrowLauncher : public DungeonTrap {
  public:
-  ArrowLauncher(Game& game, Room& room, const RoomObject& object)
-      : DungeonTrap(game, room, object), angle_(object.rotation * FMath::RAD) {
+  ArrowLauncher(Game& game, Room& room, const RoomObject& object, const DungeonProperties& properties)
+      : DungeonTrap(game, room, object, properties), angle_(object.rotation * FMath::RAD) {
     if (path_.empty()) CheckedReader(object.source).fail("path", "a launcher needs a goal");
   }
   bool isMelee() const override { return false; }
@@ -264,10 +258,11 @@ class ArrowLauncher : public DungeonTrap {
 
 DungeonTrap* MakeTrap(Room& room, const RoomObject& object) {
   Game& game = room.game;
-  if (object.name == launcher) return game.make<ArrowLauncher>(room, object);
-  const bool hasPath = !DungeonProperties(object).path.empty();
-  if (hasPath) return game.make<MovingBlade>(room, object);
-  return game.make<FixedBlade>(room, object);
+  const DungeonProperties properties(object);
+  const bool hasPath = !properties.path.empty();
+  if (object.name == launcher) return game.make<ArrowLauncher>(room, object, properties);
+  if (hasPath) return game.make<MovingBlade>(room, object, properties);
+  return game.make<FixedBlade>(room, object, properties);
 }
 
 }  // namespace battle

@@ -20,15 +20,17 @@ class DungeonTrap : public Entity {
   bool isOut() const { return isOut_; }  // true while the trap can hurt the hero
 
   void UpdateState(const Done& done);  // acts in the dungeon phase; `done` lets the next trap act
-  // Called when the hero has reached a cell. `turn` is the turn of this step.
+  virtual void LetNextTrapAct() {}  // called to end the waiting if the next trap waits until this one stops
+  // Called when the hero has reached a cell. Blades hit a hero within their reach. `turn` is the turn of this
+  // step.
   virtual void HeroHasStepped(int /*turn*/) {}
   void ActivateAsPenalty();  // activates the trap for one cycle, after a step on the wrong element
 
   void Added() override;
 
  protected:
-  // Throws std::runtime_error if the trap's properties are invalid.
-  DungeonTrap(Game& game, Room& room, const RoomObject& object);
+  // Throws std::runtime_error if the path contains an unknown cell.
+  DungeonTrap(Game& game, Room& room, const RoomObject& object, const DungeonProperties& properties);
 
   // Lets an active trap act. `turn` is the current turn, since `done` may begin the next one.
   virtual void Act(int turn, const Done& done) = 0;

@@ -57,7 +57,7 @@ std::vector<std::string> MapsFor(Room::Kind kind, const ModeDungeon& mode) {
 std::unique_ptr<Room> TryRoom(ModeDungeon& mode, Room::Kind kind, const std::string& map, Side enteredBy) {
   try {
     auto room = std::make_unique<Room>(mode, kind, map);
-    const bool canBeEntered = !room->entries(enteredBy).empty();
+    const bool canBeEntered = !room->cells.entries(enteredBy).empty();
     if (canBeEntered) return room;
   } catch (const std::runtime_error& error) {
     mode.game.application.log.once(error.what());

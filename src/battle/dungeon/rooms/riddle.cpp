@@ -30,8 +30,8 @@ constexpr std::array<RiddleElement, 4> riddleElements{{{Element::FIRE, TextBank:
 DungeonKey::DungeonKey(Room& room, const RoomObject& note)
     : properties(note),
       room_(room),
-      cell_(room.cellAt({double(note.x), double(note.y)})),
-      isActived_(properties.startActived),
+      cell_(room.cells.at({double(note.x), double(note.y)})),
+      isActive_(properties.startActived),
       isVisible_(properties.startVisible) {
   if (!cell_) return;
   picture_ = &cell_->make<runtime::Image>(room_.game.texture("scroll_key")).center();
@@ -39,20 +39,14 @@ DungeonKey::DungeonKey(Room& room, const RoomObject& note)
   picture_->visible = isVisible_;
 }
 
-void DungeonKey::Check() {
+void DungeonKey::ShowToHero() {
   const bool isHeroHere = cell_ && cell_ == room_.playerUnit()->parentCell;
-  if (!isActived_ || !isVisible_ || !isHeroHere) return;
-
-  std::vector<std::string> hints;  // in the order in which the hero must visit the elements
-  for (const int element : room_.riddle.dungeonKey()) {
-    const bool isComplete = hints.size() == riddleElements.size();
-    if (isComplete) break;  // further elements of the map are ignored
-    hints.push_back(room_.game.Text(riddleElements[element].hint));
-  }
-  if (!hints.empty()) ShowHints(hints);
+  if (!isInUse() || !isHeroHere) return;
+  const std::vector<std::string> hints = room_.riddle.dungeonKey();
+  if (!hints.empty()) OpenBox(hints);
 }
 
-void DungeonKey::ShowHints(const std::vector<std::string>& hints) {
+void DungeonKey::OpenBox(const std::vector<std::string>& hints) {
   WindowPlask::Settings box;
   box.titleText = room_.game.Text(TextBank::DUNGEON_KEY_TITLE);
   box.descriptionText = runtime::join(hints, " ");
@@ -61,14 +55,14 @@ void DungeonKey::ShowHints(const std::vector<std::string>& hints) {
 }
 
 void DungeonKey::Execute() {
-  if (!isActived_ || !isVisible_) return;
+  if (!isInUse()) return;
   for (DungeonTrap* trap : room_.traps()) {
     if (properties.actsOn(trap->properties)) trap->ActivateAsPenalty();
   }
 }
 
 void DungeonKey::Switch(bool togglesActivity, bool togglesVisibility) {
-  if (togglesActivity) isActived_ = !isActived_;
+  if (togglesActivity) isActive_ = !isActive_;
   if (togglesVisibility) isVisible_ = !isVisible_;
   if (picture_) picture_->visible = isVisible_;
 }
@@ -76,27 +70,33 @@ void DungeonKey::Switch(bool togglesActivity, bool togglesVisibility) {
 // The riddle
 
 void Riddle::AddNote(const RoomObject& note) {
-  ReadOrder(note.puzzle);
+  ReadKey(note.puzzle);
   notes_.push_back(std::make_unique<DungeonKey>(room_, note));
 }
 
-// Reads the elements in a note's text, such as "key_0312". "key_0000" keeps the order that another note has
-// set.
-void Riddle::ReadOrder(const std::string& puzzle) {
+// Reads the key in a note's text, such as "key_0312". "key_0000" leaves it to another note of the room.
+void Riddle::ReadKey(const std::string& puzzle) {
   const std::size_t underscore = puzzle.find('_');
   if (underscore == std::string::npos) return;
   const std::string digits = puzzle.substr(underscore + 1);
-  const bool keepsOrder = digits.empty() || digits == "0000";
-  if (keepsOrder) return;
+  const bool hasKey = !digits.empty() && digits != "0000";
+  if (!hasKey) return;
 
   dungeonKey_.clear();
   for (const char digit : digits) {
     const bool isElement = digit >= '0' && digit <= '3';
-    if (isElement) dungeonKey_.push_back(digit - '0');
+    const bool isComplete = dungeonKey_.size() == riddleElements.size();
+    if (isElement && !isComplete) dungeonKey_.push_back(digit - '0');
   }
 }
 
-// A right element unblocks the chests at once; the order needn't be completed for this.
+std::vector<std::string> Riddle::dungeonKey() const {
+  std::vector<std::string> texts;
+  for (const int element : dungeonKey_) texts.push_back(room_.game.Text(riddleElements[element].hint));
+  return texts;
+}
+
+// A right element unblocks the chests at once, even if others are still to follow.
 void Riddle::EndWalkOn(CardCell& cell) {
   const bool hasElement = !cell.element.empty();
   if (!hasElement) return StartAgain();
@@ -104,19 +104,19 @@ void Riddle::EndWalkOn(CardCell& cell) {
   const bool isRightElement = isNextElement(cell);
   roomTreasureBlocked_ = !isRightElement;
   if (!isRightElement) {
-    for (const auto& note : notes_) note->Execute();  // activates the note's traps
+    for (const auto& note : notes_) note->Execute();  // activates traps
     return StartAgain();
   }
 
   cell.GlowElement(true);
   ++nextElementIndex_;
-  const bool isOrderComplete = nextElementIndex_ == riddleElements.size();
-  if (isOrderComplete) nextElementIndex_ = 0;  // the order begins again
+  const bool wasLastElement = nextElementIndex_ == riddleElements.size();
+  if (wasLastElement) nextElementIndex_ = 0;
 }
 
 // Whether the cell has the element that the hero should visit next
 bool Riddle::isNextElement(const CardCell& cell) const {
-  const bool hasNextElement = nextElementIndex_ < dungeonKey_.size();  // false if the room has no order
+  const bool hasNextElement = nextElementIndex_ < dungeonKey_.size();  // false if the room has no riddle
   if (!hasNextElement) return false;
   const int nextElement = dungeonKey_[nextElementIndex_];  // such as 0 for fire
   return cell.element == riddleElements[nextElement].cell;

@@ -1,6 +1,6 @@
-// The riddle of a room: the hero should end his walks on the elements fire, water, earth and air, in an order
-// that the room's notes show. A wrong element blocks the chests until the next right one, and activates
-// traps.
+// The riddle of a room: the hero should end his walks on the elements fire, water, earth and air in the right
+// order, which is the key to the riddle. Notes in the room show it. A step on a wrong element blocks the
+// chests until the next right one, and activates traps.
 #pragma once
 
 #include <memory>
@@ -18,23 +18,23 @@ namespace battle {
 class CardCell;
 class Room;
 
-// A note on the floor. It shows the order of the elements when the hero stands on it.
+// A note on the floor that shows the key. It also has the traps that punish wrong steps.
 class DungeonKey {
  public:
   DungeonKey(Room& room, const RoomObject& note);
 
   const DungeonProperties properties;
-  void Check();  // shows the order if the hero stands on the note
-  // Called when the hero has stepped on a wrong element. Activates the note's traps for one cycle.
-  void Execute();
+  void ShowToHero();  // shows the key if the hero stands on the note
+  void Execute();     // carries out the penalty for a wrong step: activates the note's traps for one cycle
   void Switch(bool togglesActivity, bool togglesVisibility);  // called when a trigger acts on the note
 
  private:
-  void ShowHints(const std::vector<std::string>& hints);
+  bool isInUse() const { return isActive_ && isVisible_; }
+  void OpenBox(const std::vector<std::string>& hints);
 
   Room& room_;
   CardCell* const cell_;  // null if the note isn't on a cell
-  bool isActived_, isVisible_;
+  bool isActive_, isVisible_;
   runtime::DisplayObject* picture_ = nullptr;  // on the cell
 };
 
@@ -44,19 +44,19 @@ class Riddle {
 
   void AddNote(const RoomObject& note);
   const std::vector<std::unique_ptr<DungeonKey>>& notes() const { return notes_; }
-  // The order of the elements. 0 is fire, 1 water, 2 earth and 3 air. Empty if the room has no riddle.
-  const std::vector<int>& dungeonKey() const { return dungeonKey_; }
+  std::vector<std::string> dungeonKey() const;  // the key in words: a text for each element
 
   void EndWalkOn(CardCell& cell);  // called when the hero has ended his walk on this cell
   bool roomTreasureBlocked() const { return roomTreasureBlocked_; }  // whether the chests are blocked
 
  private:
-  void ReadOrder(const std::string& puzzle);
+  void ReadKey(const std::string& puzzle);
   bool isNextElement(const CardCell& cell) const;
   void StartAgain();
 
   Room& room_;
   std::vector<std::unique_ptr<DungeonKey>> notes_;
+  // The key: 0 is fire, 1 water, 2 earth and 3 air. Empty if the room has no riddle, otherwise four elements.
   std::vector<int> dungeonKey_;
   std::size_t nextElementIndex_ = 0;  // the element in `dungeonKey_` that the hero should visit next
   bool roomTreasureBlocked_ = false;

@@ -36,24 +36,6 @@ std::vector<int> enemyClassesFor(const std::string& encounters) {
 
 }  // namespace
 
-bool isWithinCells(int reach, runtime::Point one, runtime::Point other) {
-  const int distance = FMath::Dist(one.x, one.y, other.x, other.y);
-  return distance <= reach * Game::MORV_SIZE;
-}
-
-Side sideOf(runtime::Point here, runtime::Point neighbour) {
-  const runtime::Point direction = neighbour - here;
-  const bool isHorizontal = std::abs(direction.x) > std::abs(direction.y);
-  if (isHorizontal) return direction.x > 0 ? Side::right : Side::left;
-  return direction.y > 0 ? Side::bottom : Side::top;
-}
-
-Side opposite(Side side) {
-  if (side == Side::any) return Side::any;
-  const int oppositeSide = (int(side) + 2) % 4;  // the sides are numbered around the room
-  return Side(oppositeSide);
-}
-
 // Life cycle
 
 Room::Room(ModeDungeon& mode, Kind kind, const std::string& map)
@@ -61,6 +43,7 @@ Room::Room(ModeDungeon& mode, Kind kind, const std::string& map)
       game(mode.game),
       kind(kind),
       map(map),
+      cells(mode.game),
       playerPhase(*this),
       dungeonPhase(*this),
       enemyPhase(*this),
@@ -117,6 +100,11 @@ void Room::RemoveEntities() {
   for (Entity* entity : others) RemoveAndFree(*entity);
 }
 
+void Room::RemoveAndFree(Entity& entity) {
+  game.scene.Remove(&entity);
+  game.discard(entity);
+}
+
 // Reading the map
 
 void Room::AddObject(const RoomObject& object) {
@@ -137,7 +125,7 @@ void Room::AddObject(const RoomObject& object) {
       AddTrap(object);
       break;
     case RoomObject::boss:
-      if (kind == bossRoom) AddBoss(cellOf(object));
+      if (kind == bossRoom) AddBoss(cells.under(object));
       break;
   }
 }
@@ -155,7 +143,7 @@ void Room::AddTileOrExit(const RoomObject& tile) {
 }
 
 void Room::AddChest(const RoomObject& chest) {
-  if (kind == treasureRoom) return AddPrize(cellOf(chest), /*picture=*/"chest_gold");
+  if (kind == treasureRoom) return AddPrize(cells.under(chest), /*picture=*/"chest_gold");
   auto* treasure = game.make<DungeonTreasure>(*this, chest);
   game.scene.Add(treasure, game.scene.cellsContainer);
   treasures_.push_back(treasure);
@@ -195,6 +183,8 @@ void Room::AddRandomEnemies() {
   }
 }
 
+// Units
+
 DungeonHero& Room::AddHero(const DungeonStat& stat, int heroClass, CardCell& cell) {
   auto* hero = game.make<DungeonHero>(*this, stat, heroClass, cell);
   AddUnit(*hero);
@@ -216,6 +206,30 @@ void Room::AddUnit(CardObjectUnitDungeon& unit) {
   unit.SetupInCell({.silent = true, .calcImmediately = false});
 }
 
+std::vector<DungeonEnemy*> Room::enemiesAround(runtime::Point point) const {
+  std::vector<DungeonEnemy*> enemies;
+  for (const CardCell* cell : cells.within(1, point)) {
+    DungeonEnemy* enemy = dungeonEnemyOn(*cell);
+    if (enemy) enemies.push_back(enemy);
+  }
+  return enemies;
+}
+
+// Objects and exits
+
+void Room::CheckTriggersAndNotes() {
+  if (mode.isEnded) return;
+  for (const auto& trigger : triggers_) trigger->Check();
+  for (const auto& note : riddle.notes()) note->ShowToHero();
+}
+
+void Room::AddPrize(CardCell& cell, const char* picture) {
+  prizeCell_ = &cell;
+  auto& prize = game.scene.cellsContainer->make<runtime::Image>(game.texture(picture)).center();
+  prize.setPosition(cell.position());
+  EffectChestDungeon(game, cell.position());  // a glint
+}
+
 void Room::OpenExits() {
   if (kind != ordinaryRoom) return;
   for (RoomExit* exit : exits_) exit->Open();
@@ -229,78 +243,6 @@ void Room::CloseExitsAt(const CardCell& entry) {
     std::erase(exits_, exit);
     RemoveAndFree(*exit);
   }
-}
-
-void Room::CheckTriggersAndNotes() {
-  if (mode.isEnded) return;
-  for (const auto& trigger : triggers_) trigger->Check();
-  for (const auto& note : riddle.notes()) note->Check();
-}
-
-void Room::AddPrize(CardCell& cell, const char* picture) {
-  prizeCell_ = &cell;
-  auto& prize = game.scene.cellsContainer->make<runtime::Image>(game.texture(picture)).center();
-  prize.setPosition(cell.position());
-  EffectChestDungeon(game, cell.position());  // a glint
-}
-
-void Room::RemoveAndFree(Entity& entity) {
-  game.scene.Remove(&entity);
-  game.discard(entity);
-}
-
-// Cells
-
-CardCell& Room::cellOf(const RoomObject& object) const {
-  CardCell* cell = cellAt({double(object.x), double(object.y)});
-  if (!cell) CheckedReader(object.source).fail(object.name, "lies on no cell");
-  return *cell;
-}
-
-CardCell* Room::cellAt(runtime::Point point) const {
-  constexpr int tolerance = 30;  // pixels between the point and the cell's centre
-  for (CardCell* cell : game.scene.unitCells) {
-    const int distance = FMath::Dist(cell->x, cell->y, point.x, point.y);
-    if (distance <= tolerance) return cell;
-  }
-  return nullptr;
-}
-
-std::vector<CardCell*> Room::cellsWithin(int reach, runtime::Point point) const {
-  std::vector<CardCell*> cells;
-  for (CardCell* cell : game.scene.unitCells) {
-    if (isWithinCells(reach, cell->position(), point)) cells.push_back(cell);
-  }
-  return cells;
-}
-
-std::vector<CardCell*> Room::freeCellsWithin(int reach, runtime::Point point) const {
-  std::vector<CardCell*> freeCells;
-  for (CardCell* cell : cellsWithin(reach, point)) {
-    const bool isFree = cell->childCard == nullptr;
-    if (isFree) freeCells.push_back(cell);
-  }
-  return freeCells;
-}
-
-std::vector<DungeonEnemy*> Room::enemiesAround(runtime::Point point) const {
-  std::vector<DungeonEnemy*> enemies;
-  for (const CardCell* cell : cellsWithin(1, point)) {
-    DungeonEnemy* enemy = dungeonEnemyOn(*cell);
-    if (enemy) enemies.push_back(enemy);
-  }
-  return enemies;
-}
-
-std::vector<CardCell*> Room::entries(Side side) const {
-  std::vector<CardCell*> cells;
-  for (const Side entrySide : {Side::bottom, Side::right, Side::top, Side::left}) {
-    const bool isWanted = side == Side::any || side == entrySide;
-    if (!isWanted) continue;
-    const std::vector<int>& cellIDs = game.grid.startPoints[int(entrySide)];
-    for (const int id : cellIDs) cells.push_back(game.scene.unitCells[id]);
-  }
-  return cells;
 }
 
 runtime::Rectangle Room::area() const {

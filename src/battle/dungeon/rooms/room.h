@@ -12,6 +12,7 @@
 #include "battle/dungeon/player_phase.h"
 #include "battle/dungeon/rooms/consumables.h"
 #include "battle/dungeon/rooms/riddle.h"
+#include "battle/dungeon/rooms/room_cells.h"
 #include "battle/dungeon/units/dungeon_enemy.h"
 #include "battle/dungeon/units/dungeon_hero.h"
 #include "battle/dungeon/units/status_effects.h"
@@ -27,11 +28,6 @@ class RoomExit;
 class ModeDungeon;
 struct RoomObject;
 
-// Sides of a room, with the numbers that the map reader uses
-enum class Side { any = -1, bottom, right, top, left };
-Side sideOf(runtime::Point here, runtime::Point neighbour);  // where the neighbour is, seen from here
-Side opposite(Side side);
-
 class Room {
  public:
   enum Kind { ordinaryRoom, bossRoom, treasureRoom };
@@ -45,6 +41,8 @@ class Room {
   Game& game;
   const Kind kind;
   const std::string map;
+  const RoomCells cells;
+  runtime::Rectangle area() const;  // the area of all cells and exits
 
   // `after` delays a call, and `callback` wraps a callback. Both are dropped when the room is destroyed. If a
   // callback is never called while the room exists, an error is logged.
@@ -61,7 +59,8 @@ class Room {
   const std::vector<DungeonEnemy*>& enemyUnitsList() const { return enemyUnitsList_; }  // in turn order
   DungeonHero& AddHero(const DungeonStat& stat, int heroClass, CardCell& cell);
   DungeonEnemy& AddEnemy(const CardInfo& card, const DungeonStat& stat, int enemyClass, CardCell& cell);
-  void RemoveFromList(DungeonEnemy& enemy);  // called when the enemy has died
+  void RemoveFromList(DungeonEnemy& enemy);                              // called when the enemy has died
+  std::vector<DungeonEnemy*> enemiesAround(runtime::Point point) const;  // on this cell and its neighbours
   StatusEffects statuses;
 
   // Objects
@@ -82,16 +81,6 @@ class Room {
   void OpenExits();                          // does nothing in rooms where the run ends at the prize
   void CloseExitsAt(const CardCell& entry);  // removes the exits next to the cell where the hero has entered
 
-  // Cells, in the order of their ids. `reach` is a radius in cells: 1 covers a cell and its four neighbours.
-  CardCell* cellAt(runtime::Point point) const;  // null where there is no unit cell
-  std::vector<CardCell*> cellsWithin(int reach, runtime::Point point) const;
-  std::vector<CardCell*> freeCellsWithin(int reach, runtime::Point point) const;  // cells without a card
-  // Returns the enemies on the cell at this point and on its four neighbours.
-  std::vector<DungeonEnemy*> enemiesAround(runtime::Point point) const;
-  // Returns the cells where the hero may enter from this side, or from any side with Side::any.
-  std::vector<CardCell*> entries(Side side) const;
-  runtime::Rectangle area() const;  // the area of all cells and exits
-
   void RemoveAndFree(Entity& entity);  // takes it off the board and destroys it
 
  private:
@@ -105,7 +94,6 @@ class Room {
   void AddBoss(CardCell& cell);
   void AddRandomEnemies();
   void AddUnit(CardObjectUnitDungeon& unit);
-  CardCell& cellOf(const RoomObject& object) const;  // throws if the object isn't on a cell
 
   DungeonHero* playerUnit_ = nullptr;
   std::vector<DungeonEnemy*> enemyUnitsList_;
@@ -118,8 +106,5 @@ class Room {
   std::shared_ptr<Done::Guard> guard_;  // cancels the room's callbacks when the room is destroyed
   runtime::DelayedCalls calls_;
 };
-
-// Whether the distance of two points, in a straight line, is at most `reach` cells
-bool isWithinCells(int reach, runtime::Point one, runtime::Point other);
 
 }  // namespace battle

@@ -17,7 +17,7 @@ void DungeonTreasure::Added() {
   AddTwoHalves("treasury", /*height=*/0);
   lid_ = &AddTwoHalves("treasury_cap", /*height=*/20);
   if (visible) sparkle_ = EmitParticles(game, "treasureSparkle", /*layer=*/*this, /*at=*/{0, -50});
-  dropCells_ = room_.cellsWithin(1, position());
+  dropCells_ = room_.cells.within(1, position());
 }
 
 // Adds an image that consists of a picture and its mirror image.
@@ -33,9 +33,9 @@ runtime::Container& DungeonTreasure::AddTwoHalves(const char* picture, double he
 }
 
 void DungeonTreasure::Open() {
-  if (isOpen() || !visible || room_.riddle.roomTreasureBlocked()) return;
+  if (isOpen_ || !visible || room_.riddle.roomTreasureBlocked()) return;
+  isOpen_ = true;
   lid_->removeFromParent();
-  lid_ = nullptr;
   auto& glow = make<runtime::Image>(game.texture("treasury_glow")).center();
   glow.setPosition({-12, -36});
   glow.setScale(2);
@@ -75,25 +75,6 @@ void DungeonTreasure::DropItem() {
 void DungeonTreasure::Hide() {
   visible = false;
   sparkle_.end();
-}
-
-CardObjectChestDungeon::CardObjectChestDungeon(Game& game, const CardCell& cell)
-    : Entity(game, cell.x, cell.y) {
-  isCollidable = true;
-  isMorvShape = true;  // taps count within the cell's diamond
-}
-
-// Called when the chest has been added to the room. Creates its picture.
-void CardObjectChestDungeon::Added() {
-  Entity::Added();
-  make<runtime::Image>(game.texture("chest_gold")).center();
-  glint_ = EffectChestDungeon(game, position());
-}
-
-// Called when the player has tapped the chest, or when the hero leaves the room.
-void CardObjectChestDungeon::Removed() {
-  glint_.end();
-  Entity::Removed();
 }
 
 }  // namespace battle

@@ -18,7 +18,7 @@ class DungeonTreasure : public Entity {
   // blocked because the hero has stepped on a wrong element.
   void Open();
   void Hide();  // hides the chest and its sparkle
-  bool isOpen() const { return !lid_; }
+  bool isOpen() const { return isOpen_; }
 
   void Added() override;
 
@@ -28,20 +28,10 @@ class DungeonTreasure : public Entity {
   void DropItem();
 
   Room& room_;
-  runtime::Container* lid_ = nullptr;  // null if the chest is open
+  bool isOpen_ = false;
+  runtime::Container* lid_ = nullptr;  // removed when the chest is opened
   EffectHandle sparkle_;
   std::vector<CardCell*> dropCells_;  // cells around the chest where no item has dropped yet
-};
-
-// A chest that disappears when the player taps it while the hero is beside it. No room has one yet.
-class CardObjectChestDungeon : public Entity {
- public:
-  CardObjectChestDungeon(Game& game, const CardCell& cell);
-  void Added() override;
-  void Removed() override;
-
- private:
-  EffectHandle glint_;
 };
 
 }  // namespace battle

@@ -11,28 +11,37 @@ namespace battle {
 namespace {
 
 constexpr int firstSingleUseSlot = 2;  // skills from this slot on are disarmed after one phase
+// The chances of the skills, in percent, when one of them is drawn
+constexpr std::array chargesProbabilities{70, 10, 10, 10};
 
 }  // namespace
 
+// Charges
+
 void DungeonSkillsManager::AwardCharge(runtime::Point from) {
-  const int skill = DrawSkill();
-  ++skillsCharges[skill];
+  const int skill = DrawSkill(Candidates::allSkills);
+  ++skillsCharges_[skill];
   newlyChargedSkill_ = skill;
   mode_.game.sounds.PlaySound("debuff_count_new");
   EffectDungeonSkillCharge(*mode_.room()->playerUnit(), from);
 }
 
-// Draws which of the skills gets a new charge.
-int DungeonSkillsManager::DrawSkill() const {
+int DungeonSkillsManager::DrawChargedSkill() const { return DrawSkill(Candidates::chargedSkills); }
+
+// A skill that isn't a candidate leaves its share of the draws to the next lower one.
+int DungeonSkillsManager::DrawSkill(Candidates candidates) const {
   const int draw = mode_.game.random.RandomInt(99);
-  for (const int skill : {3, 2, 1}) {
-    if (draw < chargesProbabilities[skill]) return skill;
+  int limit = 0;
+  for (int skill = 3; skill > 0; --skill) {
+    limit += chargesProbabilities[skill];
+    const bool isCandidate = candidates == Candidates::allSkills || skillsCharges_[skill] > 0;
+    if (isCandidate && draw < limit) return skill;
   }
   return 0;
 }
 
 int DungeonSkillsManager::TakeCharges(int slot, int count) {
-  int& charges = skillsCharges[slot];
+  int& charges = skillsCharges_[slot];
   const int takenCharges = std::min(charges, count);
   charges -= takenCharges;
   return takenCharges;
@@ -40,9 +49,11 @@ int DungeonSkillsManager::TakeCharges(int slot, int count) {
 
 int DungeonSkillsManager::TakeNewlyCharged() { return std::exchange(newlyChargedSkill_, -1); }
 
+// Arming
+
 bool DungeonSkillsManager::canArm(int slot) const {
   if (!isPlayerPhase()) return false;
-  const bool hasCharge = skillsCharges[slot] > 0;
+  const bool hasCharge = skillsCharges_[slot] > 0;
   const bool isLocked = slot == lockedSlot_;  // it was used in this phase
   return hasCharge && !isLocked;
 }
@@ -51,33 +62,41 @@ bool DungeonSkillsManager::isPlayerPhase() const {
   return mode_.room() && mode_.room()->playerPhase.isActive();  // there is no room between two rooms
 }
 
-const HeroSkill* DungeonSkillsManager::armedSkill() const {
-  const bool isArmed = armedSlot_ >= 0;
-  if (!isArmed) return nullptr;
-  if (substituteSkill_) return substituteSkill_;
-  return &heroSkills[mode_.heroClass()][armedSlot_];
+void DungeonSkillsManager::PlayerActivateSkill(int slot) {
+  if (isPlayerPhase()) Arm(slot, heroSkills[mode_.heroClass()][slot]);
 }
 
-void DungeonSkillsManager::PlayerActivateSkill(int slot, const HeroSkill* substitute) {
+void DungeonSkillsManager::PlayerActivateCure(int slot) {
+  if (isPlayerPhase()) Arm(slot, Cure);
+}
+
+void DungeonSkillsManager::PlayerDisarmSkill() {
   if (!isPlayerPhase()) return;
   Disarm();
-  const bool isArming = slot >= 0 && canArm(slot);
-  if (isArming) {
-    armedSlot_ = slot;
-    substituteSkill_ = substitute;
-    ApplyArmedSkill();
-    const char* sound = armedSkill()->sound;
-    if (sound) mode_.game.sounds.PlaySound(sound);
-  }
+  GlowReachableCells();
+}
 
-  // Some skills change the hero's speed, and with it the cells that he can reach.
+// Arms the skill if the slot has a charge for it. The skill that was armed before is disarmed in any case.
+void DungeonSkillsManager::Arm(int slot, const HeroSkill& skill) {
+  Disarm();
+  if (canArm(slot)) {
+    armedSlot_ = slot;
+    armedSkill_ = &skill;
+    ApplyArmedSkill();
+    if (skill.sound) mode_.game.sounds.PlaySound(skill.sound);
+  }
+  GlowReachableCells();
+}
+
+// Some skills change the hero's speed, and with it the cells that he can reach.
+void DungeonSkillsManager::GlowReachableCells() {
   PlayerPhase& playerPhase = mode_.room()->playerPhase;
   if (playerPhase.canWalk()) playerPhase.GlowCells();
 }
 
 // Called when the player arms a skill, and again in each player phase in which it is still armed.
 void DungeonSkillsManager::ApplyArmedSkill() {
-  const HeroSkill& skill = *armedSkill();
+  const HeroSkill& skill = *armedSkill_;
   DungeonHero& hero = *mode_.room()->playerUnit();
   if (skill.highlightsBorder) hero.HighlightBorder(true);
   const bool isAuraShown = aura_.running();
@@ -86,46 +105,51 @@ void DungeonSkillsManager::ApplyArmedSkill() {
 }
 
 void DungeonSkillsManager::Disarm() {
-  const HeroSkill* skill = armedSkill();
+  const HeroSkill* skill = std::exchange(armedSkill_, nullptr);
   armedSlot_ = -1;
   aura_.end();
   aura_ = {};
   if (!skill) return;
-
-  // Restores the hero's usual values.
   DungeonHero& hero = *mode_.room()->playerUnit();
-  hero.block = hero.stat.block;
-  hero.crit = hero.stat.crit;
-  hero.evasion = hero.stat.evasion;
-  hero.HighlightBorder(false);
+  hero.RestoreUsualValues();
   if (skill->disarm) skill->disarm(hero);
 }
 
 void DungeonSkillsManager::Reset() {
   Disarm();
-  playerDeathHook = nullptr;
-  stepHook = nullptr;
+  stepHook_ = nullptr;
+  deathHook_ = nullptr;
 }
 
 void DungeonSkillsManager::NextPhase() {
   lockedSlot_ = -1;  // the skill that was spent in the last phase can be armed again
-  const bool isArmed = armedSlot_ >= 0;
-  if (!isArmed || mode_.isEnded) return;
+  if (!armedSkill_ || mode_.isEnded) return;
 
   const int slot = armedSlot_;
   ApplyArmedSkill();     // again, for this phase
   TakeCharges(slot, 1);  // takes none if a boss has stolen the last one
-  const bool isLastCharge = skillsCharges[slot] == 0;
+  const bool isLastCharge = skillsCharges_[slot] == 0;
   const bool isForOnePhase = slot >= firstSingleUseSlot;
   if (isLastCharge || isForOnePhase) Disarm();
 }
 
 void DungeonSkillsManager::SpendCharge() {
-  const bool isArmed = armedSlot_ >= 0;
-  if (!isArmed) return;
+  if (!armedSkill_) return;
   lockedSlot_ = armedSlot_;
   TakeCharges(armedSlot_, 1);
   Disarm();
+}
+
+// Hooks. Each is forgotten before it is called, because it may set the next one.
+
+void DungeonSkillsManager::PlayerStepped() {
+  const std::function<void()> react = std::exchange(stepHook_, nullptr);
+  if (react) react();
+}
+
+bool DungeonSkillsManager::PlayerDied() {
+  const std::function<bool()> showsResult = std::exchange(deathHook_, nullptr);
+  return !showsResult || showsResult();
 }
 
 }  // namespace battle

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 
 #include "battle/dungeon/skills/hero_skills.h"
 
@@ -15,45 +16,52 @@ class DungeonSkillsManager {
   explicit DungeonSkillsManager(ModeDungeon& mode) : mode_(mode) {}
 
   // Charges of the four skills. The hero keeps them for the whole run.
-  std::array<int, 4> skillsCharges{};
+  const std::array<int, 4>& skillsCharges() const { return skillsCharges_; }
+  void SetCharges(const std::array<int, 4>& charges) { skillsCharges_ = charges; }
   void AwardCharge(runtime::Point from);  // adds a charge to a random skill and shows it flying to the hero
   int TakeCharges(int slot, int count);   // takes up to `count` charges, and returns how many it has taken
-  // A random draw below 100 chooses the skill that gets a charge: skill 3 if it is below 10, skill 2 if it is
-  // below 20, and skill 1 if it is below 30. Skill 0 gets all others, so its own value isn't used.
-  static constexpr std::array chargesProbabilities{50, 30, 20, 10};
+  int TakeNewlyCharged();        // returns the skill that has received a charge since the last call, or -1
+  int DrawChargedSkill() const;  // draws a skill that has a charge; 0 if there is none
 
-  // For the skills bar
-  int TakeNewlyCharged();  // returns the skill that has received a charge since the last call, or -1
-  int armedSlot() const { return armedSlot_; }  // slot of the armed skill; -1 if no skill is armed
+  // What the player does with the skills. These do nothing outside the player's phase.
   bool canArm(int slot) const;
-  // Disarms the current skill, then arms the one in `slot` unless that is -1. Does nothing outside the
-  // player's phase. If `substitute` is set, it is armed in place of the slot's skill, but uses up the slot's
-  // charges.
-  void PlayerActivateSkill(int slot = -1, const HeroSkill* substitute = nullptr);
+  void PlayerActivateSkill(int slot);  // arms this skill in place of the armed one
+  void PlayerActivateCure(int slot);   // arms Cure, which uses up the charges of this slot
+  void PlayerDisarmSkill();
 
   // The armed skill. If it is null, the hero walks and attacks as usual.
-  const HeroSkill* armedSkill() const;
+  const HeroSkill* armedSkill() const { return armedSkill_; }
+  int armedSlot() const { return armedSlot_; }  // -1 if no skill is armed
   void NextPhase();  // applies the armed skill again, for another phase, and takes a charge for it
   // Takes a charge and disarms the skill at once. It can't be armed again in this phase.
   void SpendCharge();
   void Disarm();  // also ends what the armed skill does to the hero
   void Reset();   // called when the hero leaves the room
 
-  // Hooks that are called once. No skill sets them yet.
-  std::function<bool()> playerDeathHook;  // called when the hero has died; returns false to hide the result
-  std::function<void()> stepHook;         // called when the hero has taken a step
+  // Lets a skill react once to the hero's next step, or to his death. `showsResult` returns whether the
+  // defeat is shown.
+  void AtNextStep(std::function<void()> react) { stepHook_ = std::move(react); }
+  void AtDeath(std::function<bool()> showsResult) { deathHook_ = std::move(showsResult); }
+  void PlayerStepped();
+  bool PlayerDied();  // returns whether the defeat is shown
 
  private:
   bool isPlayerPhase() const;
+  void Arm(int slot, const HeroSkill& skill);
   void ApplyArmedSkill();
-  int DrawSkill() const;
+  void GlowReachableCells();
+  enum class Candidates { allSkills, chargedSkills };
+  int DrawSkill(Candidates candidates) const;
 
   ModeDungeon& mode_;
+  std::array<int, 4> skillsCharges_{};
   int newlyChargedSkill_ = -1;
-  int armedSlot_ = -1;
-  int lockedSlot_ = -1;                         // can't be armed again in this phase; -1 if there is none
-  const HeroSkill* substituteSkill_ = nullptr;  // armed in place of the slot's own skill, or null
-  EffectHandle aura_;
+  const HeroSkill* armedSkill_ = nullptr;
+  int armedSlot_ = -1;   // the slot whose charges the armed skill uses up
+  int lockedSlot_ = -1;  // can't be armed again in this phase; -1 if there is none
+  EffectHandle aura_;    // of the armed skill
+  std::function<void()> stepHook_;
+  std::function<bool()> deathHook_;
 };
 
 }  // namespace battle

@@ -29,12 +29,11 @@ void Cleave(DungeonHero& hero, Enemies targets, const Done& done) {
   if (targets.empty()) return done();
   DungeonEnemy& target = *targets.back();
   targets.pop_back();
-  const auto hitOthers = [&hero, targets, done] { Cleave(hero, targets, done); };
-  const auto hitOthersAfterPause = [&hero, hitOthers] {
+  const Done onHitTaken = hero.room.callback([&hero, targets, done] {
     constexpr double pause = 10;  // milliseconds
-    hero.room.after(pause, hitOthers);
-  };
-  target.Damage(/*attacker=*/hero, hero.room.callback(hitOthersAfterPause));
+    hero.room.after(pause, [&hero, targets, done] { Cleave(hero, targets, done); });
+  });
+  target.Damage(/*attacker=*/hero, onHitTaken);
 }
 
 // Hits all enemies next to the hero, one after another.
@@ -60,7 +59,7 @@ void HitAllAround(DungeonHero& hero) {
 // Called when something blocks the way of the running hero.
 void EndCharge(DungeonHero& hero, const Done& done) {
   Room& room = hero.room;
-  CardCell& cell = *room.cellAt(hero.position());
+  CardCell& cell = *room.cells.at(hero.position());
   hero.TakeCell(cell);
   hero.game.sounds.PlaySound("card_unit_setup");
   room.playerPhase.TakeItems();  // first, since a potion may save the hero from dying of poison
@@ -71,7 +70,7 @@ void EndCharge(DungeonHero& hero, const Done& done) {
 // The hero runs to the tapped cell and beyond it, until something blocks the way. `stride` is the distance
 // from one cell to the next.
 void Charge(DungeonHero& hero, runtime::Point stride, const Done& done) {
-  const CardCell* next = hero.room.cellAt(hero.position() + stride);
+  const CardCell* next = hero.room.cells.at(hero.position() + stride);
   if (!next) return EndCharge(hero, done);             // the room ends here
   const bool isTappedCell = next->childCard == &hero;  // it is already reserved for the hero himself
   const bool isFree = !next->childCard || isTappedCell;
@@ -95,40 +94,43 @@ void ChargeMove(DungeonHero& hero, const Cells& way, const Done& done) {
 
 // Mage
 
-// Hits one cell after another, each of them twice. `hitCount` is the number of previous hits.
-void FrostRain(DungeonHero& hero, const Cells& cells, std::vector<EffectHandle> sprays, std::size_t hitCount,
-               const Done& done) {
-  const std::size_t index = hitCount % cells.size();  // begins again after the last cell
-  DungeonEnemy* target = dungeonEnemyOn(*cells[index]);
+struct FrostRain {
+  DungeonHero& hero;
+  Cells cells;
+  std::vector<EffectHandle> sprays = {};  // shown until the last hit
+  Done done;
+  std::size_t hitCount = 0;  // so far
+};
+
+// Hits one cell after another, each of them twice.
+void HitNextCell(FrostRain rain) {
+  const std::size_t index = rain.hitCount % rain.cells.size();  // begins again after the last cell
+  DungeonEnemy* target = dungeonEnemyOn(*rain.cells[index]);
   if (target) {
-    const Hit hit = target->RollHit(hero, /*multiplier=*/0.5);
+    const Hit hit = target->RollHit(rain.hero, /*multiplier=*/0.5);
     target->Take(hit);
   }
-  if (hitCount == 0) hero.game.sounds.PlaySound("ice_wind");
+  if (rain.hitCount == 0) rain.hero.game.sounds.PlaySound("ice_wind");
 
-  ++hitCount;
-  const bool isOver = hitCount >= 2 * cells.size();
+  ++rain.hitCount;
+  const bool isOver = rain.hitCount >= 2 * rain.cells.size();
   if (!isOver) {
     constexpr double pause = 100;  // milliseconds
-    const auto hitNextCell = [&hero, cells, sprays, hitCount, done] {
-      FrostRain(hero, cells, sprays, hitCount, done);
-    };
-    return hero.room.after(pause, hitNextCell);
+    return rain.hero.room.after(pause, [rain] { HitNextCell(rain); });
   }
-  for (EffectHandle& spray : sprays) spray.end();
-  done();
+  for (EffectHandle& spray : rain.sprays) spray.end();
+  rain.done();
 }
 
 // Hits the target's cell and its neighbours.
 void MageFrostRainAttack(DungeonHero& hero, DungeonEnemy& target, const Done& done) {
-  Cells cells = hero.room.cellsWithin(1, target.position());
-  std::erase(cells, hero.parentCell);
-  std::vector<EffectHandle> sprays;  // shown until the last hit
-  for (const CardCell* cell : cells) {
+  FrostRain rain{.hero = hero, .cells = hero.room.cells.within(1, target.position()), .done = done};
+  std::erase(rain.cells, hero.parentCell);
+  for (const CardCell* cell : rain.cells) {
     const EffectHandle spray = EffectDungeonFrostRain(hero.game, hero.position(), cell->position());
-    sprays.push_back(spray);
+    rain.sprays.push_back(spray);
   }
-  FrostRain(hero, cells, sprays, /*hitCount=*/0, done);
+  HitNextCell(rain);
 }
 
 void FreezeNeighbours(DungeonHero& hero) {
@@ -309,9 +311,9 @@ void InstantKillMeleeAttack(DungeonHero& hero, DungeonEnemy& target, const Done&
   target.ShowAndTake(hit, EffectDungeonMeleeHit, {.start = hero.position()}, onHitTaken);
 }
 
-// Skills that only change the hero's values while they are armed
+// Skills that only change the hero's values. DungeonHero::RestoreUsualValues undoes that when they are
+// disarmed.
 
-// DungeonSkillsManager::Disarm restores these three chances.
 void BlockMore(DungeonHero& hero) { hero.block = 75; }
 void AlwaysHitCritically(DungeonHero& hero) { hero.crit = 100; }
 void EvadeMore(DungeonHero& hero) { hero.evasion = 50; }
@@ -320,25 +322,13 @@ void StartSurvival(DungeonHero& hero) {
   hero.regen = 0.25;  // heals a quarter of the hero's usual health in the next phase
   hero.regenCap = 1;  // but not beyond it
 }
-void StopSurvival(DungeonHero& hero) {
-  hero.regen = 0;
-  hero.regenCap = 0;
-}
 
 void AllowTeleport(DungeonHero& hero) {
   hero.speed = 100;  // cells, which is enough for each cell of the room
   hero.isIgnoreCollision = true;
 }
-void ForbidTeleport(DungeonHero& hero) {
-  hero.speed = hero.stat.speed;
-  hero.isIgnoreCollision = false;
-}
 
-// For the skill that belongs to no class
 void StartCure(DungeonHero& hero) { hero.regen = 0.1; }
-void StopCure(DungeonHero& hero) { hero.regen = 0; }
-
-void StopHiding(DungeonHero& hero) { hero.Hide(false); }
 
 // EffectDungeonUltimateEvasion without its optional callback
 EffectHandle ShowEvasion(UnitFigure& hero) { return EffectDungeonUltimateEvasion(hero); }
@@ -349,7 +339,7 @@ const std::array<std::array<HeroSkill, 4>, 4> heroSkills{{
     // Knight
     {{{.name = "KnightBlock", .highlightsBorder = true, .sound = "card_chaining", .arm = BlockMore},
       {.name = "KnightCleave", .attack = CleaveAttack},
-      {.name = "KnightSurvival", .arm = StartSurvival, .disarm = StopSurvival},
+      {.name = "KnightSurvival", .arm = StartSurvival},
       {.name = "KnightCharge", .walk = ChargeMove}}},
     // Mage
     {{{.name = "MageFrostRain", .highlightsBorder = true, .attack = MageFrostRainAttack},
@@ -357,11 +347,11 @@ const std::array<std::array<HeroSkill, 4>, 4> heroSkills{{
        .aura = EffectDungeonHypothermia,
        .arm = MageHypothermia,
        .disarm = EndAura},
-      {.name = "MageTeleportation", .arm = AllowTeleport, .disarm = ForbidTeleport, .walk = TeleportMove},
+      {.name = "MageTeleportation", .arm = AllowTeleport, .walk = TeleportMove},
       {.name = "MageIceBlast", .attack = IceBlastAttack}}},
     // Ranger
     {{{.name = "RangerRicochet", .highlightsBorder = true, .attack = BowRicochetAttack},
-      {.name = "RangerStealth", .arm = RangerStealth, .disarm = StopHiding},
+      {.name = "RangerStealth", .arm = RangerStealth},
       {.name = "RangerStunShot", .attack = BowStunShotAttack},
       {.name = "RangerPierce", .aura = EffectDungeonPierceAura, .attack = BowPierceAttack}}},
     // Assassin
@@ -376,6 +366,6 @@ const std::array<std::array<HeroSkill, 4>, 4> heroSkills{{
        .attack = InstantKillMeleeAttack}}},
 }};
 
-const HeroSkill Cure{.name = "Cure", .arm = StartCure, .disarm = StopCure};
+const HeroSkill Cure{.name = "Cure", .arm = StartCure};
 
 }  // namespace battle

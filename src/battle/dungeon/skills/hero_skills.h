@@ -22,6 +22,7 @@ struct HeroSkill {
   const char* sound = nullptr;  // played when the player arms it
   EffectHandle (*aura)(UnitFigure& hero) = nullptr;
   void (*arm)(DungeonHero& hero) = nullptr;
+  // Called when the skill is disarmed, after the hero's usual values have been restored
   void (*disarm)(DungeonHero& hero) = nullptr;
 
   // Called instead of the hero's ordinary attack and walk, unless they are null. `done` starts the next

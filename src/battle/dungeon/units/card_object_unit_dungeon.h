@@ -68,6 +68,8 @@ class CardObjectUnitDungeon : public UnitFigure {
 
  private:
   Hit RollOrdinaryHit(const CardObjectUnitDungeon& attacker) const;
+  Hit Strike(double multiplier) const;
+  void Defend(Hit& hit, const CardObjectUnitDungeon& attacker, int draw, int leastEvasion) const;
 };
 
 }  // namespace battle

@@ -43,17 +43,14 @@ void DungeonEnemy::Entered() {
 
 // Turns
 
+// Rangers rest in the third of four phases: then they don't step back from the hero.
 void DungeonEnemy::Phase() {
   if (typeID != ranger) return;
   rangerPhases_ = (rangerPhases_ + 1) % 4;
-  isResting_ = rangerPhases_ == 3;  // doesn't walk in the third of four phases
+  isResting_ = rangerPhases_ == 3;
 }
 
-// A knight who has been blocking hits stops doing so.
-void DungeonEnemy::Moved() {
-  hitsTaken_ = 0;
-  if (isGuarding_) SetGuard(false);
-}
+void DungeonEnemy::Moved() { StopGuarding(); }
 
 // Hits
 
@@ -83,16 +80,22 @@ void DungeonEnemy::CauseBleeding() {
 }
 
 void DungeonEnemy::Damage(CardObjectUnitDungeon& attacker, const Done& done) {
-  if (isAlive() && typeID == knight) RaiseOrLowerGuard();
+  if (isAlive() && typeID == knight) CountHitForGuard();
   CardObjectUnitDungeon::Damage(attacker, done);
 }
 
 // Knights block the third and fourth of five hits.
-void DungeonEnemy::RaiseOrLowerGuard() {
+void DungeonEnemy::CountHitForGuard() {
   constexpr int firstBlocked = 3, firstUnblocked = 5;
   ++hitsTaken_;
   if (hitsTaken_ == firstBlocked) SetGuard(true);
-  if (hitsTaken_ == firstUnblocked) Moved();  // lowers the guard, and counts from 0 again
+  if (hitsTaken_ == firstUnblocked) StopGuarding();
+}
+
+// Lowers the knight's guard, and counts the hits from 0 again.
+void DungeonEnemy::StopGuarding() {
+  hitsTaken_ = 0;
+  if (isGuarding_) SetGuard(false);
 }
 
 // While the guard is raised, the knight blocks all hits with blades.

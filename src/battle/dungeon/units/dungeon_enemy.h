@@ -1,9 +1,10 @@
 // An enemy in the dungeon, a boss, or an enemy that a boss has summoned. Each class has its habits: knights
-// block some hits, rangers often stay where they are, and assassins flee when the hero bleeds.
+// block some hits, rangers sometimes rest, and assassins flee while the hero bleeds.
 #pragma once
 
 #include <functional>
 
+#include "battle/dungeon/bosses/boss_skills.h"
 #include "battle/dungeon/units/card_object_unit_dungeon.h"
 
 namespace battle {
@@ -17,10 +18,11 @@ class DungeonEnemy : public CardObjectUnitDungeon {
   bool isDisabled() const override;  // also while the hero is hidden
 
   // Turns
-  void Phase();                                                // called when a phase of this enemy begins
-  int stepsInPhase() const { return isResting_ ? 0 : speed; }  // how many steps it can take in this phase
-  void Moved();                                                // called after each step
-  bool escaping = false;                                       // true while an assassin flees
+  void Phase();  // called when a phase of this enemy begins
+  // How many steps it can take in this phase. Even with 0, it takes one if the hero is out of range.
+  int stepsInPhase() const { return isResting_ ? 0 : speed; }
+  void Moved();           // called after each step
+  bool escaping = false;  // true while an assassin flees
 
   // Attacks
   void EnemyAttack(const Done& done);  // an ordinary attack on the hero
@@ -30,10 +32,7 @@ class DungeonEnemy : public CardObjectUnitDungeon {
   // Set by the skills of bosses
   bool cantBeKilled = false;            // keeps its last point of health
   std::function<void()> deathCallback;  // called once, when the enemy's health reaches 0
-  EffectHandle negativeEffect;          // the effect that shows that the skill is active
-  // The turn in which a boss last used its skill, or in which the ifrit first attacked; -1 before that
-  int skillSince = -1;
-  enum { firstLife, rising, secondLife } phoenixLife = firstLife;  // this boss comes back to life once
+  BossMemory bossMemory;                // unused by other enemies
 
   // Appearance
   void SetIndex(int index);             // shows the enemy's place in the turn order, from 1
@@ -45,16 +44,17 @@ class DungeonEnemy : public CardObjectUnitDungeon {
   void Entered() override;
   void SetStrength();
   int blockChance() const override { return isGuarding_ ? 100 : block; }
-  void RaiseOrLowerGuard();
+  void CountHitForGuard();
+  void StopGuarding();
   void SetGuard(bool on);
   void CauseBleeding();
   void Die() override;
 
-  // Knights block the third and fourth of five hits, rangers can't walk in one of four phases, and every
-  // third hit of an assassin causes bleeding.
+  // Knights block the third and fourth of five hits, rangers rest in one of four phases, and every third hit
+  // of an assassin causes bleeding.
   int hitsTaken_ = 0, rangerPhases_ = 0, hitsDealt_ = 0;
   bool isGuarding_ = false, isResting_ = false;
-  int index_ = 0;
+  int index_ = 0;  // see `index`
 };
 
 DungeonEnemy* dungeonEnemyOn(const CardCell& cell);  // null if there is none

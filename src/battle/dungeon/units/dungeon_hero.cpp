@@ -27,6 +27,17 @@ void DungeonHero::Phase() {
   }
 }
 
+void DungeonHero::RestoreUsualValues() {
+  block = stat.block;
+  crit = stat.crit;
+  evasion = stat.evasion;
+  speed = stat.speed;
+  isIgnoreCollision = false;
+  regen = regenCap = 0;
+  if (isHidden_) Hide(false);
+  HighlightBorder(false);
+}
+
 void DungeonHero::Hide(bool on) {
   isHidden_ = on;
   if (face) {

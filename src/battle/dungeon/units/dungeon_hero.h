@@ -15,6 +15,8 @@ class DungeonHero : public CardObjectUnitDungeon {
   double regen = 0, regenCap = 0;
   bool isIgnoreCollision = false;  // can walk through other units
 
+  void RestoreUsualValues();  // ends all that a skill has changed about the hero
+
   void Phase();        // called when the hero's phase begins
   void Hide(bool on);  // hides the hero from all enemies, which can't act then
   bool isHidden() const { return isHidden_; }

@@ -97,11 +97,11 @@ void StatusEffects::Harm(Status kind, CardObjectUnitDungeon& owner, double damag
 
 // Takes away the charges of the hero's skills until the fear ends.
 void StatusEffects::Frighten(DungeonHero& hero) {
-  std::array<int, 4>& charges = hero.room.mode.skills.skillsCharges;
-  const std::array<int, 4> formerCharges = charges;
-  charges.fill(0);
+  DungeonSkillsManager& skills = hero.room.mode.skills;
+  const std::array<int, 4> formerCharges = skills.skillsCharges();
+  skills.SetCharges({});
   StatusEffect& fear = Begin(Status::fear, hero);
-  fear.onEnd = [&charges, formerCharges] { charges = formerCharges; };
+  fear.onEnd = [&skills, formerCharges] { skills.SetCharges(formerCharges); };
 }
 
 void StatusEffects::End(StatusEffect& effect) {

@@ -1,5 +1,4 @@
-// Darkens the screen between two rooms, and shows texts beside the board: the room's number, and a reminder
-// to attack.
+// Hides the board while one room is replaced by the next: the screen darkens, and brightens again.
 #pragma once
 
 #include <functional>
@@ -16,19 +15,15 @@ class DungeonCurtain : public UIComponent {
  public:
   explicit DungeonCurtain(Game& game) : UIComponent(game) { touchable = false; }
 
-  void Darken(std::function<void()> onDark);  // calls `onDark` when the screen is black, then brightens it
-  void Brighten();                            // brightens the screen, starting with black
-  void ShowRoom(int number);
-  void ShowPrompt(bool on);
+  // Darkens the screen, and calls `onDark` when it is black. After that, the screen brightens.
+  void Close(std::function<void()> onDark);
 
-  void Added() override;
+  void Added() override;  // the screen is black at first, and brightens
   void Update(double seconds) override;
   void StageResized() override;
 
  private:
   runtime::Shape* darkness_ = nullptr;
-  runtime::Image* plate_ = nullptr;  // the picture behind the room's number
-  runtime::TextField *roomNumber_ = nullptr, *prompt_ = nullptr;
   std::function<void()> onDark_;  // set while the screen is darkening
 };
 

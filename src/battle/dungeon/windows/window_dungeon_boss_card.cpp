@@ -24,8 +24,8 @@ void WindowDungeonBossCard::Added() {
   Fill({.card = card,
         .typeID = boss_.typeID,
         .stat = boss_.stat,
-        .health = estimatedHealth(),
-        .damage = estimatedDamage(),
+        .health = announcedHealth(),
+        .damage = announcedDamage(),
         .title = title,
         .skills = {skillOfBoss()}});
   AddCloseButton([this] { FlyOut(); });
@@ -42,9 +42,10 @@ SkillText WindowDungeonBossCard::skillOfBoss() const {
   return skill;
 }
 
-// Returns the health that the card shows. It grows evenly from room to room, but the boss's actual health
-// grows faster: see Dungeon::healthScale.
-double WindowDungeonBossCard::estimatedHealth() const {
+// The announced values are simpler than those of the boss in the room: they grow by the same amount from room
+// to room. The actual ones are determined by Dungeon::healthScale and Dungeon::powerScale.
+
+double WindowDungeonBossCard::announcedHealth() const {
   const DungeonStat& stat = boss_.stat;
   const ModeDungeon& mode = boss_.room.mode;
   const double multiplier = stat.hp_mult + mode.roomIndex() * 0.5;
@@ -52,8 +53,7 @@ double WindowDungeonBossCard::estimatedHealth() const {
   return std::max(1.0, std::floor(health));
 }
 
-// Returns the damage that the card shows. The boss's actual damage grows faster: see Dungeon::powerScale.
-int WindowDungeonBossCard::estimatedDamage() const {
+int WindowDungeonBossCard::announcedDamage() const {
   const ModeDungeon& mode = boss_.room.mode;
   const double damage = boss_.stat.damage * (1 + mode.roomIndex()) * mode.dungeon.difficulty;
   return static_cast<int>(damage);

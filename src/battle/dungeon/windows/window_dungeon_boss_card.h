@@ -15,8 +15,8 @@ class WindowDungeonBossCard : public DungeonCard {
 
  private:
   SkillText skillOfBoss() const;
-  double estimatedHealth() const;
-  int estimatedDamage() const;
+  double announcedHealth() const;
+  int announcedDamage() const;
 
   const DungeonEnemy& boss_;
 };

@@ -32,8 +32,11 @@ void WindowDungeonCardSelect::Added() {
   blackBehindSelect_ = &AddImage("button_small_decorated_red1", /*x=*/0, selectY, /*scale=*/0.7);
   blackBehindSelect_->tint = 0;
   AddHireNote();
-  const char* word = canAnyEnter() ? TextBank::DUNGEON_SELECT : TextBank::RETREAT_TITLE;
-  select_ = AddCloseButton([this] { Close(); }, selectY, word);
+  if (canAnyEnter()) {
+    button_ = AddCloseButton([this] { Select(); }, selectY, TextBank::DUNGEON_SELECT);
+  } else {
+    button_ = AddCloseButton([this] { Retreat(); }, selectY, TextBank::RETREAT_TITLE);
+  }
   ShowHero();
 }
 
@@ -88,25 +91,27 @@ void WindowDungeonCardSelect::ShowHero() {
 
   // If no hero may enter, the button stays active, because it retreats.
   const bool isDimmed = canAnyEnter() && !canEnter(type);
-  select_->isBlocked = isDimmed;
-  select_->alpha = isDimmed ? 0.5 : 1;
+  button_->isBlocked = isDimmed;
+  button_->alpha = isDimmed ? 0.5 : 1;
   blackBehindSelect_->visible = isDimmed;
   hireNote_->visible = isDimmed;
 }
 
-void WindowDungeonCardSelect::Close() {
-  if (isLeaving() || slide_ != Slide::none) return;
-  if (!canAnyEnter()) return game.gui.GetWindow<WindowTools>()->Retreat();  // ends the battle
-  if (!canEnter(heroClass())) return;
-  select_->isBlocked = true;
+void WindowDungeonCardSelect::Select() {
+  if (isMoving() || !canEnter(heroClass())) return;
+  button_->isBlocked = true;
   FlyOut();
   mode_.ChooseHero(heroClass());
+}
+
+void WindowDungeonCardSelect::Retreat() {
+  if (!isMoving()) game.gui.GetWindow<WindowTools>()->Retreat();
 }
 
 // Sliding to another hero
 
 void WindowDungeonCardSelect::Turn(int direction) {
-  if (isLeaving() || slide_ != Slide::none) return;
+  if (isMoving()) return;
   slide_ = Slide::out;
   slideDirection_ = direction;
   for (UIButton* arrow : arrows_) arrow->visible = false;
@@ -122,7 +127,7 @@ void WindowDungeonCardSelect::Update(double seconds) {
   } else {
     SlideIn(seconds);
   }
-  StageResized();  // places the card
+  PlaceCard();
 }
 
 // Moves the card towards the edge of the screen. Once it is out of sight, it shows the other hero.
@@ -154,10 +159,14 @@ void WindowDungeonCardSelect::SlideIn(double seconds) {
   for (UIButton* arrow : arrows_) arrow->visible = true;
 }
 
-// Called when the size of the screen has changed, and whenever the card has moved. Places the card.
+// Called when the size of the screen has changed.
 void WindowDungeonCardSelect::StageResized() {
-  DungeonCard::StageResized();
-  if (panel_ && !isLeaving()) panel_->x += offset_;  // the card may be sliding
+  DungeonCard::StageResized();  // places the card in the middle
+  if (!isLeaving()) PlaceCard();
+}
+
+void WindowDungeonCardSelect::PlaceCard() {
+  if (panel_) panel_->x = game.screenWidth / 2.0 + offset_;
 }
 
 }  // namespace battle

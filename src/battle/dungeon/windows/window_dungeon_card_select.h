@@ -21,12 +21,16 @@ class WindowDungeonCardSelect : public DungeonCard {
   int heroClass() const { return order_[shownIndex_]; }  // the class of the hero that is shown
   // Shows the next hero (1) or the previous one (-1). The card slides out, and comes back with the new hero.
   void Turn(int direction);
-  void Close();  // enters the dungeon with the hero shown, if allowed; retreats if no hero is allowed
+  void Select();   // enters the dungeon with the hero shown, if he is allowed to
+  void Retreat();  // ends the battle; takes the place of Select if no hero may enter
 
  private:
   void AddArrow(int direction);
   void AddHireNote();
   void ShowHero();
+  void PlaceCard();
+  // While the window closes or another hero slides in, taps are ignored.
+  bool isMoving() const { return isLeaving() || slide_ != Slide::none; }
   void SlideOut(double seconds);
   void SlideIn(double seconds);
   bool canEnter(int type) const;
@@ -38,7 +42,7 @@ class WindowDungeonCardSelect : public DungeonCard {
   std::array<int, 4> order_;  // hero classes; those that may enter come first
   int shownIndex_ = 0;        // in `order_`
   std::vector<UIButton*> arrows_;
-  UIButton* select_ = nullptr;
+  UIButton* button_ = nullptr;                   // SELECT, or RETREAT if no hero may enter
   runtime::Image* blackBehindSelect_ = nullptr;  // shown while the SELECT button is dimmed
   runtime::Container* hireNote_ = nullptr;       // explains why the SELECT button is dimmed
 

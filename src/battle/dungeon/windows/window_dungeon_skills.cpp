@@ -25,7 +25,7 @@ WindowDungeonSkills::WindowDungeonSkills(Game& game, ModeDungeon& mode) : Window
   setUpdatable(true);
 }
 
-// Called when the window opens. The skills are added later, when the player has chosen a hero.
+// Called when the window opens.
 void WindowDungeonSkills::Added() {
   Window::Added();
   StageResized();  // places the row of skills
@@ -40,9 +40,7 @@ void WindowDungeonSkills::StageResized() {
   setPosition({firstX, rowHeight * scale});
 }
 
-// Called when the player has chosen a hero.
-void WindowDungeonSkills::AddSkills() {
-  heroClass_ = mode_.heroClass();
+void WindowDungeonSkills::ShowSkills() {
   for (int i = 0; i < 4; ++i) AddSlot(i);
   chargeFlash_ = &AddGlow(/*scale=*/1.1, /*alpha=*/0);
 }
@@ -53,7 +51,7 @@ void WindowDungeonSkills::AddSlot(int index) {
   Slot& slot = slots_[index];
   slot.highlight = &AddGlow(/*scale=*/1, /*alpha=*/1);
   slot.highlight->x = x;
-  const SkillText text = skillText(game, heroClass_, index);
+  const SkillText text = skillText(game, mode_.heroClass(), index);
   slot.button = game.make<UIButton>(x, /*y=*/0, game.texture(text.picture));  // only creates it
   slot.button->callback = [this, index] { ToggleSkill(index); };
   slot.button->delayedCallback = [this, index] { SkillDescription(index); };  // called by a long press
@@ -72,7 +70,7 @@ void WindowDungeonSkills::AddSlot(int index) {
 void WindowDungeonSkills::ToggleSkill(int slot) {
   const bool isArmed = mode_.skills.armedSlot() == slot;
   if (isArmed) {
-    mode_.skills.PlayerActivateSkill(/*slot=*/-1);  // only disarms
+    mode_.skills.PlayerDisarmSkill();
   } else {
     mode_.skills.PlayerActivateSkill(slot);
   }
@@ -88,9 +86,8 @@ runtime::Image& WindowDungeonSkills::AddGlow(double scale, double alpha) {
 
 // Called in each frame.
 void WindowDungeonSkills::Update(double seconds) {
-  if (mode_.heroClass() == nobody) return;  // the player hasn't chosen a hero yet
-  const bool areSkillsShown = heroClass_ != nobody;
-  if (!areSkillsShown) AddSkills();
+  const bool areSkillsShown = chargeFlash_ != nullptr;
+  if (!areSkillsShown) return;  // the player hasn't chosen a hero yet
   for (int i = 0; i < 4; ++i) UpdateSlot(i);
 
   const int newlyChargedSkill = mode_.skills.TakeNewlyCharged();
@@ -115,14 +112,14 @@ void WindowDungeonSkills::UpdateSlot(int index) {
   slot.button->alpha = isDimmed ? 0.5 : 1;
   if (isArmed) slot.button->setScale(1.2);
   slot.button->isFreezeSize = isArmed;  // otherwise the button shrinks back to its usual size by itself
-  const int charges = skills.skillsCharges[index];
+  const int charges = skills.skillsCharges()[index];
   slot.charges->setText(std::to_string(charges));
   slot.charges->setColor(charges > 0 ? green : red);
 }
 
 // Called when the player holds a skill. Explains it in a box.
 void WindowDungeonSkills::SkillDescription(int slot) {
-  const SkillText text = skillText(game, heroClass_, slot);
+  const SkillText text = skillText(game, mode_.heroClass(), slot);
   WindowPlask::Settings box;
   box.titleText = text.name;
   box.descriptionText = text.description;

@@ -18,6 +18,8 @@ class WindowDungeonSkills : public Window {
   bool staysUnderMessageBox() const override { return true; }
   bool countsAsActive() const override { return false; }
 
+  void ShowSkills();  // called when the player has chosen a hero
+
   void Added() override;
   void Update(double seconds) override;
   void StageResized() override;
@@ -28,7 +30,6 @@ class WindowDungeonSkills : public Window {
     runtime::Image* highlight = nullptr;  // shown while the skill is armed
     runtime::TextField* charges = nullptr;
   };
-  void AddSkills();
   void AddSlot(int index);
   runtime::Image& AddGlow(double scale, double alpha);
   void ToggleSkill(int slot);
@@ -38,7 +39,6 @@ class WindowDungeonSkills : public Window {
   ModeDungeon& mode_;
   std::array<Slot, 4> slots_;
   runtime::Image* chargeFlash_ = nullptr;  // shown on the skill that has just received a charge
-  int heroClass_ = nobody;                 // the class whose skills are shown
 };
 
 }  // namespace battle
