@@ -47,7 +47,7 @@ void Dialog_Mailbox::showRowsFrom(std::size_t first) {
     Row& row = rows_[i];
     const std::size_t index = first + i;
     const bool is_used = index < entries_->size();
-    row.row.visible = is_used;
+    row.symbol.visible = is_used;
     if (is_used) fillRow(row, entries_->at(index));
   }
 }
@@ -66,16 +66,18 @@ void Dialog_Mailbox::fillRow(Row& row, const ReceivedMail& mail) {
     row.lbl_subject.setText(gui.language.tr("[Удалено]", "[Deleted]"));
   }
 
-  row.row.alpha = mail.deleted ? 0.5 : 1;
+  row.symbol.alpha = mail.deleted ? 0.5 : 1;
   row.btn_read.setEnabled(!mail.deleted);
   row.btn_delete.setEnabled(!mail.deleted);
 }
 
 void Dialog_Mailbox::deleteEmail(ReceivedMail& mail) {
   mail.deleted = true;
-  const auto index = static_cast<std::size_t>(&mail - entries_->data());  // `mail` is an element of the list
-  const bool is_shown = index >= first_shown_ && index < first_shown_ + rows_.size();
-  if (is_shown) fillRow(rows_[index - first_shown_], mail);
+  for (std::size_t i = 0; i < rows_.size(); ++i) {
+    const std::size_t index = first_shown_ + i;
+    const bool is_shown_here = index < entries_->size() && &entries_->at(index) == &mail;
+    if (is_shown_here) fillRow(rows_[i], mail);
+  }
 }
 
 // One message

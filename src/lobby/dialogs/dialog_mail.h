@@ -29,10 +29,10 @@ class Dialog_Mailbox : public Symbol {
 
  private:
   struct Row {
-    Symbol& row;
-    DisplayObject &wg_star_icon = row.child("wg_star_icon"), &wg_gift = row.child("wg_gift");
-    TextField &lbl_date = row.child("lbl_date"), &lbl_subject = row.child("lbl_subject");
-    Button &btn_read = row.child("btn_read"), &btn_delete = row.child("btn_delete");
+    Symbol& symbol;
+    DisplayObject &wg_star_icon = symbol.child("wg_star_icon"), &wg_gift = symbol.child("wg_gift");
+    TextField &lbl_date = symbol.child("lbl_date"), &lbl_subject = symbol.child("lbl_subject");
+    Button &btn_read = symbol.child("btn_read"), &btn_delete = symbol.child("btn_delete");
   };
   void showRowsFrom(std::size_t first);
   void fillRow(Row& row, const ReceivedMail& mail);

@@ -11,7 +11,7 @@
 namespace lobby {
 
 class Client;
-class Screen_WarlockEvent;
+struct InventoryUnitCardSKU;
 
 class Warlock {
  public:
@@ -19,23 +19,29 @@ class Warlock {
   void showWarlock();
 
  private:
-  std::string findOfferedCard() const;  // the card of this hour, or "" if there is none
-  void refill_attempt();
+  // The offer
+  const InventoryUnitCardSKU* findOfferedCard() const;
+  std::uint32_t price() const;
+  void refill_attempt();  // offers a card, or shows how long the player has to wait
+  void showCard(const InventoryUnitCardSKU& card);
+  void showWaiting(bool after_reveal);
+
+  // The game, in the order of its steps
   void setClickHandlers();
   void updateScreen();
-  void showOfferedCard();
-  void showWaiting(bool after_reveal);
   void bet();
   void requestPrize(const Requests::Price& agreed);
-  void takePrize(const runtime::Record& answer);
+  void takePrize(const InventoryUnitCardSKU& offered_card, const runtime::Record& answer);
   void shuffle();
-  void on_reveal(std::size_t cup);
-  std::uint32_t price() const;
+  void on_reveal(std::size_t cup);  // called when the player has chosen a cup
 
   Client& client_;
-  std::string offered_card_;  // its id, or "" if no card can be won
-  // The card that the player has won, or "" for nothing. Only set between the bet and the choice of a cup.
-  std::optional<std::string> hidden_prize_;
+  const InventoryUnitCardSKU* offered_card_ = nullptr;  // null if no card can be won
+  struct PaidGame {
+    const InventoryUnitCardSKU& offered_card;  // even if the event has ended since then
+    std::string won_card;                      // its id, or "" if the player has lost
+  };
+  std::optional<PaidGame> paid_game_;  // set from the payment until the player chooses a cup
 };
 
 }  // namespace lobby
