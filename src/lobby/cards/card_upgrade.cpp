@@ -78,6 +78,9 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   Screen_CardUpgrade& screen_ = client_.screens.get<Screen_CardUpgrade>();
   const bool is_unit_ = card().sku().category() == CardCategoryType::UNIT;  // otherwise a spell or a weapon
   CardUpgrade upgrade_;                                                     // offered by the next attempt
+  // Whether the player has put a catalyst into the slot for this attempt. Remains true if it was the last
+  // one, which leaves the slot empty until the player gets another.
+  bool wants_catalyst_ = false;
   Record last_answer_;  // to the last attempt, which may have brought a trophy chest
 };
 
@@ -150,19 +153,20 @@ void Workshop::update() {
 
 // Shows the card as it is now, with the chance and the price of the next attempt. The slot is empty then.
 void Workshop::refill() {
+  wants_catalyst_ = false;
   upgrade_ = cardUpgrade(*client_.session, card());
   screen_.fillup(client_.icons, client_.session->server_vars, card(), upgrade_);
   showBalances();
 }
 
-// Called when the screen opens, and when the player returns from another view. A catalyst that was in the
-// slot is put there again.
+// Called when the screen opens, when the player returns from another view, and when the server has sent newer
+// data. A catalyst that was in the slot is put there again.
 void Workshop::refillAfterReturn() {
   const bool is_card_lost = !client_.session->user.inventoryCard(id_);  // in newer data from the server
   if (is_card_lost) return client_.frame.closeScreen(screen_);
-  const bool had_catalyst = screen_.catalystUsed();
+  const bool wanted_catalyst = wants_catalyst_;
   refill();
-  if (had_catalyst && hasEnoughCatalysts()) putCatalyst();
+  if (wanted_catalyst && hasEnoughCatalysts()) putCatalyst();
 }
 
 void Workshop::showBalances() {
@@ -185,6 +189,7 @@ void Workshop::clickCatalystSlot() {
 bool Workshop::hasEnoughCatalysts() const { return client_.session->user.catalysts() >= upgrade_.catalysts; }
 
 void Workshop::putCatalyst() {
+  wants_catalyst_ = true;
   screen_.setCatalystUsed(true);
   const Clan* clan = client_.session->user_clan();
   const std::uint32_t clan_bonus = clan ? clan->catalystExtraPercents() : 0;
@@ -193,6 +198,7 @@ void Workshop::putCatalyst() {
 }
 
 void Workshop::removeCatalyst() {
+  wants_catalyst_ = false;
   screen_.setCatalystUsed(false);
   screen_.setChances(upgrade_.chance, upgrade_.downgrade_chance);
 }
@@ -255,7 +261,7 @@ void Workshop::onAttempted(const Record& answer, bool used_catalyst) {
   User& user = client_.session->user;
   client_.requests.applyTotals(answer);
   if (used_catalyst) client_.track.Purchase("card_upgrade", "catalysts", upgrade_.catalysts);
-  if (user.catalysts() == 0) screen_.setCatalystUsed(false);  // this was the last one
+  if (user.catalysts() == 0) screen_.setCatalystUsed(false);  // this was the last one, see `wants_catalyst_`
   client_.gui.sounds.Play("gui_purchase_complete");
   const char* currency = is_unit_ ? "coins" : "scrolls";
   client_.track.Purchase("card_upgrade", currency, upgrade_.price);
