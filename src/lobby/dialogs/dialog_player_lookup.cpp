@@ -27,7 +27,9 @@ void Dialog_PlayerLookup::fillup(User& player, const Clan* clan, const GameSessi
   const bool is_developer = session.login->superuser_level.has_value();
   wg_admin_.visible = is_developer && !gui.mobile;
   lbl_admin_id_.setText(player.qvuid());
-  const bool has_page = player.personalData().profile_url != UserPersonalData::EMPTY;
+  // Players without a page have a short placeholder such as "?" instead of an address.
+  constexpr std::size_t longest_placeholder = 5;
+  const bool has_page = player.personalData().profile_url.size() > longest_placeholder;
   btn_admin_goto.setEnabled(has_page);
 }
 
