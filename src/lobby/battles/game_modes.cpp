@@ -68,9 +68,8 @@ void GameModes::showGameModeSelection() {
   const auto announce = [this, &screen] {
     client_.frame.announce("the battles are open", screen.btn_practice);
   };
-  const auto fill = [this] { showModes(availableModes()); };
-  const auto tick = [this] { update(); };
-  client_.frame.showScreen(screen, {.fill = fill, .onOpen = announce, .onTick = tick});
+  const auto update = [this] { updateMarks(); };
+  client_.frame.showScreen(screen, {.fill = [this] { fill(); }, .onOpen = announce, .onTick = update});
 }
 
 // Returns which battles the player can choose now, and under which conditions.
@@ -101,19 +100,28 @@ Screen_MatchMaking::Modes GameModes::availableModes() const {
   return modes;
 }
 
-void GameModes::showModes(const Screen_MatchMaking::Modes& modes) {
+// Called when the screen opens, and when the player's data may have changed.
+void GameModes::fill() {
+  const Screen_MatchMaking::Modes modes = availableModes();
   client_.screens.get<Screen_MatchMaking>().fillup(modes);
-  shown_modes_ = modes;
+  shown_mission_ = modes.campaign_stage;
 }
 
-// Called once a frame. Marks the battles that are worthwhile now.
-void GameModes::update() {
-  const Screen_MatchMaking::Modes modes = availableModes();
-  if (modes != shown_modes_) showModes(modes);  // for instance because the player has skipped a lesson
-
+// Called once a frame. Marks the battles that are worthwhile now, and updates the mission's button.
+void GameModes::updateMarks() {
   Screen_MatchMaking& screen = client_.screens.get<Screen_MatchMaking>();
+  const Screen_MatchMaking::Modes modes = availableModes();
+  if (modes.campaign_stage != shown_mission_) {  // for instance because the player has skipped the lesson
+    shown_mission_ = modes.campaign_stage;
+    screen.fillupTutorialCampaignStage(modes.campaign_stage);
+  }
+
   User& user = client_.session->user;
-  screen.wg_duel_excl_icon.visible = user.firstDuelVictoryRewardAvailable();
+  const bool is_duel_rewarded = user.firstDuelVictoryRewardAvailable();
+  const bool is_reward_shown = screen.wg_reward.visible;
+  if (is_duel_rewarded && !is_reward_shown) fill();  // shows how many emeralds the reward is
+  screen.wg_duel_excl_icon.visible = is_duel_rewarded;
+  screen.wg_reward.visible = is_duel_rewarded;
   screen.wg_raid_excl_icon.visible = user.raidPossible();
   screen.wg_wmap_excl_icon.visible = user.explorationPoints() > 0;
 }

@@ -19,11 +19,11 @@ class GameModes {
   void searchClan();
 
   Screen_MatchMaking::Modes availableModes() const;
-  void showModes(const Screen_MatchMaking::Modes& modes);
-  void update();
+  void fill();
+  void updateMarks();
 
   Client& client_;
-  Screen_MatchMaking::Modes shown_modes_;
+  int shown_mission_ = -1;  // index of the mission that replaces practice; -1 if there is none
 };
 
 }  // namespace lobby

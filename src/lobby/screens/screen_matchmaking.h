@@ -16,7 +16,6 @@ class Screen_MatchMaking : public Screen {
     int arena_rating = -1;    // rating required for the arena; -1 if the player has reached it
     bool has_clan = false;
     std::uint32_t dungeon_price = 0;
-    bool operator==(const Modes&) const = default;
   };
   // Enables the modes in which the player can fight now.
   void fillup(const Modes& modes);
@@ -38,10 +37,10 @@ class Screen_MatchMaking : public Screen {
   Button& btn_contest_info = child("btn_contest_info");
   Button& btn_practice_info = child("btn_practice_info");
   Button& btn_join_clan = child("wg_dungeon_disable.btn_join_clan");
-  DisplayObject& wg_reward = child("wg_reward_block.wg_reward");  // for the first victory; shown by `fillup`
 
   // Marks that are updated by the code that shows the screen
   DisplayObject& wg_duel_excl_icon = child("wg_reward_block.wg_duel_excl_icon");
+  DisplayObject& wg_reward = child("wg_reward_block.wg_reward");
   DisplayObject& wg_raid_excl_icon = child("wg_raid_excl_icon");
   DisplayObject& wg_wmap_excl_icon = child("wg_wmap_excl_icon");
 
