@@ -42,8 +42,7 @@ void Raid::begin(const RaidCandidate& candidate, std::size_t slot) {
 bool Raid::launch(const RaidCandidate& candidate, const Record& answer) {
   try {
     client_.session->user.consumeRaidTrial();
-    // If the game is closed during the battle, the server returns the attempt. It also does so after a broken
-    // answer, because this battle is never marked as ended.
+    // If the game is closed before the battle is marked as ended, the server returns the attempt.
     client_.requests.markBattleStarted();
     const RaidForces forces(answer, client_.items);
     runBattle(candidate, forces, toText(member(answer, "salt")));

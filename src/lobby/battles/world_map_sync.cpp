@@ -33,14 +33,14 @@ void WorldMapSync::doubtMap() {
   if (state_ == State::current) state_ = State::in_doubt;
 }
 
-// Called when the server has answered while the map was in doubt. If the player has used another device, this
-// answer has scheduled a renewal of the session. It is done at once, and then `handleRenewedSession` is
-// called.
+// Called when the server has answered. If the player has used another device, this answer has scheduled a
+// renewal of the session. It is done at once, and then `handleRenewedSession` is called.
 void WorldMapSync::settleDoubt() {
+  if (state_ == State::current) return;
   if (client_.requests.isRenewalScheduled()) {
     client_.requests.renewSession();
-  } else {
-    state_ = State::current;
+  } else if (state_ == State::in_doubt) {
+    state_ = State::current;  // no other device was used
   }
 }
 
@@ -91,7 +91,7 @@ void WorldMapSync::catchUp(const std::shared_ptr<WorldMap>& map, const std::func
   if (is_outdated) return;  // without `on_synced`, which would use the old map
 
   const auto begin_again = [this, map, on_synced] {
-    if (state_ == State::in_doubt) settleDoubt();
+    settleDoubt();
     catchUp(map, on_synced);
   };
   const bool must_ask_server = state_ == State::in_doubt;  // even if there is nothing to save

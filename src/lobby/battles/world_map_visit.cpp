@@ -43,8 +43,8 @@ void WorldMapVisit::loadWhenIdle(Entry& entry) {
   const bool is_on_top = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
   const bool is_idle = client_.frame.isIdle();  // no transition, dialog, battle or request
   if (!is_on_top || !is_idle) return;
-  load(entry);  // the frame isn't idle again before the map covers the loading screen
-  entry = Entry::reenter;
+  // The frame isn't idle again before the map covers the loading screen.
+  load(std::exchange(entry, Entry::reenter));  // may close the loading screen, and so destroy `entry`
 }
 
 void WorldMapVisit::reenterWorldMap() {
