@@ -76,7 +76,7 @@ BattleData raidBattle(const GameSession& session, const RaidForces& forces, cons
   enemy.name = victim.name.value_or("");
   enemy.avatar = platform::StaticConfig::GetAvatarUrl(victim.qvuid, victim.avatar);
   enemy.rating = victim.rating;
-  // Not tossed, since the computer plays its hand from the first card to the last.
+  // Not tossed, since the battle plays the computer's first three units in round 1.
   const auto victims_units =
       extract_best_units(session.items, victim.league, /*forces=*/victim, chance, HandOrder::by_round);
   setCards(enemy, victims_units, victim.card_levels, session.items);
