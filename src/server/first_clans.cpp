@@ -105,8 +105,7 @@ void beginClans(const Rules& rules, Database& database, double unixTime) {
   if (!database.isEmpty(Database::Table::clans)) return;
   const Record& serverJson = *rules.file;
   database.runTransaction([&] {
-    std::map<std::string, Record> clans =
-        moveClansOutOfPlayers(database, unixTime);  // empty in new databases
+    auto clans = moveClansOutOfPlayers(database, unixTime);  // by `Clan::keyOf`; empty in new databases
     for (const auto& [tag, ignored] : member(serverJson, "clans").items()) {
       const std::string key = Clan::keyOf(tag);
       if (!clans.contains(key)) clans[key] = createClanOfFile(serverJson, tag, database, unixTime);

@@ -1,8 +1,4 @@
 // Requests of clan members. Clients have a message for each rejected request, and for some error codes.
-#include "server/clan_description.h"
-#include "server/clan_membership.h"
-#include "server/operations.h"
-
 #include <nlohmann/json.hpp>
 
 #include "core/durations.h"
@@ -14,9 +10,12 @@
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/clan_description.h"
+#include "server/clan_membership.h"
 #include "server/counters.h"
 #include "server/mail.h"
 #include "server/new_cards.h"
+#include "server/operations.h"
 
 using lobby::CardElementType, lobby::ClanBuildingType, lobby::ItemKey, lobby::UserKey;
 using platform::StaticConfig::MILITARY_RANK_ID;

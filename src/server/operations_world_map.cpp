@@ -36,8 +36,7 @@ static Record loadWorldMap(const Request& request) {
   Player& player = request.player();
   beginExploring(player);
   RevivedBosses revivedBosses(player);
-  revivedBosses.letDie(
-      request["lost_to"]);  // the boss that has beaten the player since the last visit, if any
+  revivedBosses.letDie(request["lost_to"]);  // null if no boss has beaten the player since the last visit
 
   ExploredWorld world(member(player.record, savedWorld));
   if (world.changedCells().empty()) return Record::object();

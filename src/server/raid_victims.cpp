@@ -16,8 +16,8 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 namespace server {
 
 static constexpr std::size_t numSlots = 3;
-static constexpr std::uint32_t ratingReach =
-    300;  // largest difference between the ratings of player and victim
+// The largest difference between the ratings of a player and a victim
+static constexpr std::uint32_t ratingReach = 300;
 
 Record describeForRaid(const Game& game, const Player& player) {
   const lobby::AllItemsDatabase& items = player.rules.items;

@@ -129,8 +129,8 @@ void RunningDuels::save(const RunningDuel& running) {
                    {"runs", clientRuns},
                    {"saved", game_.clock.unixTime()},
                    {"state", duel.state()}};
-  if (!duel.setup.againstBot)
-    record["rival"] = duel.players[1];  // `resumeAfterRestart` only loads such duels
+  // Only duels with a rival are loaded by `resumeAfterRestart`.
+  if (!duel.setup.againstBot) record["rival"] = duel.players[1];
   game_.database.save(Table::runningDuels, duel.players[0], record);
 }
 

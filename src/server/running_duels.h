@@ -16,7 +16,7 @@
 
 namespace server {
 
-// Held by shared pointers: whoever uses a duel keeps it alive, since it may end and be removed meanwhile.
+// Held by shared pointers, since a duel may end and be removed while a function still uses it.
 struct RunningDuel {
   std::unique_ptr<Duel> duel;
   std::vector<Seeker> seekers;  // its players; only one if the other side is a bot

@@ -13,9 +13,10 @@ struct PeopleTest : GameFixture {
     game.runTransaction([&] {
       const std::string id = "se@" + name;
       server::Clan* clan = game.clan(tag);
-      if (!clan)
-        clan =
-            &game.addClan(server::Clan::newRecord({.tag = tag, .leader = id, .unixMs = clock->unixTime()}));
+      if (!clan) {
+        const server::Clan::Founding founding{.tag = tag, .leader = id, .unixMs = clock->unixTime()};
+        clan = &game.addClan(server::Clan::newRecord(founding));
+      }
       clan->add(id);
       game.player(id).user()["clan_tag"] = tag;
     });
