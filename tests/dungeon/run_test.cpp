@@ -1,6 +1,5 @@
 // How a hero gets from room to room, and how a run ends.
 #include "battle/dungeon/rooms/room_exit.h"
-#include "battle/dungeon/rooms/treasure.h"
 #include "dungeon_fixture.h"
 
 namespace battle {

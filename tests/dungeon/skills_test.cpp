@@ -1,5 +1,4 @@
 // What the heroes' skills do, each in a room made for it.
-#include "battle/dungeon/rooms/treasure.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"

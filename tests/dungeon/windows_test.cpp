@@ -210,8 +210,8 @@ TEST_F(DungeonWindowsTest, aLongPressExplainsASkillWithoutDisarmingIt) {
   EXPECT_EQ(mode().skills.armedSlot(), noSkill) << "a short tap should still disarm the skill";
 }
 
-// The card only estimates the boss's health. In the first room, this is his basic health of 100, but the boss
-// in the room has 51.65% of it.
+// The card announces a simpler value for the boss's health. In the first room, this is the boss's basic
+// health of 100, but the boss in the room has 51.65% of it.
 TEST_F(DungeonWindowsTest, healthOnABossCardDiffersFromThatOfTheBossInTheRoom) {
   configuration["boss"] = "c_red_cerberus";
   configuration["boss_encounter_room"] = 0;

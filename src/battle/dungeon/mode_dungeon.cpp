@@ -10,7 +10,6 @@
 #include "battle/cards/card_cell.h"
 #include "battle/dungeon/rooms/next_room.h"
 #include "battle/dungeon/rooms/room_exit.h"
-#include "battle/dungeon/rooms/treasure.h"
 #include "battle/dungeon/windows/dungeon_curtain.h"
 #include "battle/dungeon/windows/room_sign.h"
 #include "battle/dungeon/windows/window_dungeon_boss_card.h"

@@ -224,9 +224,9 @@ void StealCharges(DungeonEnemy& boss, const DungeonHero& hero, int skill, int co
   EffectDungeonStealedSkillCharge(boss, start, element, delay);
 }
 
-// Steals a charge of a random skill.
+// Steals a charge of a random skill, if that has one.
 void Succubus(DungeonEnemy& boss, DungeonHero& hero) {
-  const int stolenSkill = hero.room.mode.skills.DrawChargedSkill();
+  const int stolenSkill = hero.room.mode.skills.DrawSkillToSteal();
   StealCharges(boss, hero, stolenSkill, /*count=*/1, /*start=*/hero.position());
 }
 

@@ -20,7 +20,8 @@ class DungeonTrap : public Entity {
   bool isOut() const { return isOut_; }  // true while the trap can hurt the hero
 
   void UpdateState(const Done& done);  // acts in the dungeon phase; `done` lets the next trap act
-  virtual void LetNextTrapAct() {}  // called to end the waiting if the next trap waits until this one stops
+  // Lets the next trap act if it is waiting until this one stops moving.
+  virtual void LetNextTrapAct() {}
   // Called when the hero has reached a cell. Blades hit a hero within their reach. `turn` is the turn of this
   // step.
   virtual void HeroHasStepped(int /*turn*/) {}

@@ -19,23 +19,24 @@ constexpr std::array chargesProbabilities{70, 10, 10, 10};
 // Charges
 
 void DungeonSkillsManager::AwardCharge(runtime::Point from) {
-  const int skill = DrawSkill(Candidates::allSkills);
+  const int skill = DrawSkill(Purpose::award);
   ++skillsCharges_[skill];
   newlyChargedSkill_ = skill;
   mode_.game.sounds.PlaySound("debuff_count_new");
   EffectDungeonSkillCharge(*mode_.room()->playerUnit(), from);
 }
 
-int DungeonSkillsManager::DrawChargedSkill() const { return DrawSkill(Candidates::chargedSkills); }
+int DungeonSkillsManager::DrawSkillToSteal() const { return DrawSkill(Purpose::theft); }
 
-// A skill that isn't a candidate leaves its share of the draws to the next lower one.
-int DungeonSkillsManager::DrawSkill(Candidates candidates) const {
+// Nothing can be stolen from skills 3 to 1 while they have no charge. They leave their chance to the next
+// lower skill.
+int DungeonSkillsManager::DrawSkill(Purpose purpose) const {
   const int draw = mode_.game.random.RandomInt(99);
   int limit = 0;
   for (int skill = 3; skill > 0; --skill) {
     limit += chargesProbabilities[skill];
-    const bool isCandidate = candidates == Candidates::allSkills || skillsCharges_[skill] > 0;
-    if (isCandidate && draw < limit) return skill;
+    const bool isPossible = purpose == Purpose::award || skillsCharges_[skill] > 0;
+    if (isPossible && draw < limit) return skill;
   }
   return 0;
 }

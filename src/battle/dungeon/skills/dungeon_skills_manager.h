@@ -17,11 +17,13 @@ class DungeonSkillsManager {
 
   // Charges of the four skills. The hero keeps them for the whole run.
   const std::array<int, 4>& skillsCharges() const { return skillsCharges_; }
+  // Replaces the charges of all skills, for example while the hero is afraid.
   void SetCharges(const std::array<int, 4>& charges) { skillsCharges_ = charges; }
   void AwardCharge(runtime::Point from);  // adds a charge to a random skill and shows it flying to the hero
   int TakeCharges(int slot, int count);   // takes up to `count` charges, and returns how many it has taken
-  int TakeNewlyCharged();        // returns the skill that has received a charge since the last call, or -1
-  int DrawChargedSkill() const;  // draws a skill that has a charge; 0 if there is none
+  int TakeNewlyCharged();  // returns the skill that has received a charge since the last call, or -1
+  // Draws the skill from which a boss steals a charge. Skill 0 can be drawn even if it has none.
+  int DrawSkillToSteal() const;
 
   // What the player does with the skills. These do nothing outside the player's phase.
   bool canArm(int slot) const;
@@ -50,8 +52,8 @@ class DungeonSkillsManager {
   void Arm(int slot, const HeroSkill& skill);
   void ApplyArmedSkill();
   void GlowReachableCells();
-  enum class Candidates { allSkills, chargedSkills };
-  int DrawSkill(Candidates candidates) const;
+  enum class Purpose { award, theft };
+  int DrawSkill(Purpose purpose) const;
 
   ModeDungeon& mode_;
   std::array<int, 4> skillsCharges_{};
