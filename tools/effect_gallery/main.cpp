@@ -277,8 +277,8 @@ const Exhibit exhibits[] = {
     {"EffectGoldCoin", 2.4,
      [](Board& board) {
        for (int i = 0; i < 10; ++i) {
-         const Point off{double(board.game.random.RandomInt(36, -36)),
-                         double(board.game.random.RandomInt(36, -36))};
+         const Point off{double(board.game.random.wholeBetween(-36, 36)),
+                         double(board.game.random.wholeBetween(-36, 36))};
          EffectGoldCoin(board.game, board.middle() + off, i, 0);
        }
      }},
