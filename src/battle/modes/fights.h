@@ -15,8 +15,7 @@ namespace battle {
 class Fights {
  public:
   // The rules limit how many beaten units leave the board at once. One of these functions is called at the
-  // end: `onLimitReached` when this number of units has left, or `onNoneBeaten` if no more beaten unit
-  // is there.
+  // end: `onLimitReached` when this number has left, or `onNoneBeaten` if no beaten unit is left before that.
   Fights(Game& game, std::function<void()> onNoneBeaten, std::function<void()> onLimitReached);
 
   void Begin();
