@@ -23,8 +23,7 @@ AwaitedRequest::AwaitedRequest(Client& client, Unanswered& unanswered, std::func
       last_update_(client.application.clock->milliseconds()) {}
 
 void AwaitedRequest::waitForAnswer() {
-  const bool has_ended = !callback_;
-  if (has_ended || has_failed_) return;
+  if (state_ != State::waiting) return;
   view_.greyOutDialog();
   frame_listener_ = client_.loop.enterFrame.add([this] { updateWaiting(); });
 }
@@ -48,18 +47,20 @@ void AwaitedRequest::updateWaiting() {
 }
 
 void AwaitedRequest::handleAnswer(const RecordPtr& answer, bool refused) {
-  if (has_failed_) {
-    late_answer_ = answer;  // for the callback, once the player has closed the notice of the failure
-  } else if (answer) {
-    end(answer);
-  } else {
-    fail(refused);
+  switch (state_) {
+    case State::waiting:
+      return answer ? end(answer) : fail(refused);
+    case State::failure_shown:
+      late_answer_ = answer;  // `end` passes it on when the player has closed the notice
+      return;
+    case State::ended:
+      if (answer) callback_(answer);  // after the null for the failure
   }
 }
 
 // Shows a notice of the failure. The callback is called when the player closes it.
 void AwaitedRequest::fail(bool refused) {
-  has_failed_ = true;
+  state_ = State::failure_shown;
   stopWaiting();
   const auto on_notice_closed = [this] {
     client_.track.CustomEvent(platform::Metric::MODAL_SERVER_COMMAND_FAILED);
@@ -74,20 +75,18 @@ void AwaitedRequest::stopWaiting() {
 }
 
 void AwaitedRequest::end(const RecordPtr& answer) {
+  const bool has_failed = state_ == State::failure_shown;
+  state_ = State::ended;
   stopWaiting();
   view_.close();
-  // After a failure in a lesson, the session is updated, because it shows whether the request was executed.
-  if (has_failed_ && client_.frame.tutorialRuns()) {
-    unanswered_.cancelUnanswered();
-    unanswered_.renewSession();
+  // After a failure in a lesson, the session is renewed, because it shows whether the request was executed.
+  if (has_failed && client_.frame.tutorialRuns()) {
+    unanswered_.decisions().cancel();
+    unanswered_.renewal().request();
   }
-
-  const AnswerCallback callback = std::exchange(callback_, nullptr);
   on_end_();
-  callback(answer);
-  // A report is repeated even after its failure was shown. If its answer arrived before the player closed
-  // that notice, the callback gets it now, after the null for the failure.
-  if (late_answer_) callback(late_answer_);
+  callback_(answer);
+  if (late_answer_) callback_(late_answer_);
 }
 
 // Decisions
@@ -125,7 +124,7 @@ void AwaitedDecision::sendAgainIfNeeded() {
   const auto on_answer = [this](const RecordPtr& answer) { handleDecisionAnswer(answer); };
   sent_decision_ = client_.server.Request(decision_.cmd, numberedParams(), on_answer);
   if (sent_decision_.sent()) {
-    unanswered_.markDecisionSent(decision_);  // the game may be closed before the answer
+    unanswered_.decisions().markSent(decision_);  // the game may be closed before the answer
   } else {
     sent_decision_.ignoreAnswer();  // a later frame sends it again
     client_.server.transport->retryNow();
@@ -141,14 +140,14 @@ void AwaitedDecision::stopSending() {
 Record AwaitedDecision::numberedParams() const {
   Record params = decision_.numberedParams();
   // A renewal is scheduled after changes that come with time, such as a new day.
-  const bool may_price_have_changed = wasSessionRenewed() || unanswered_.isRenewalScheduled();
+  const bool may_price_have_changed = wasSessionRenewed() || unanswered_.renewal().isScheduled();
   if (may_price_have_changed) params["__price"] = price_;
   return params;
 }
 
 // Whether the session has been updated from the server since the player has made the decision.
 bool AwaitedDecision::wasSessionRenewed() const {
-  return renewals_at_start_ != unanswered_.sessionRenewals();
+  return renewals_at_start_ != unanswered_.renewal().renewals();
 }
 
 void AwaitedDecision::handleDecisionAnswer(const RecordPtr& answer) {
@@ -158,10 +157,10 @@ void AwaitedDecision::handleDecisionAnswer(const RecordPtr& answer) {
     sent_decision_ = {};  // so that the next frame sends the decision again
     return;
   }
-  unanswered_.markDecisionAnswered();
+  unanswered_.decisions().markAnswered();
   const bool has_price_changed = answer && runtime::member(*answer, "error") == "other_price";
   // The player may have seen outdated data, so they are fetched again.
-  if (refused || has_price_changed) unanswered_.renewSession();
+  if (refused || has_price_changed) unanswered_.renewal().request();
   if (has_price_changed) {
     client_.gui.sounds.Play("gui_cancel");
     end(nullptr);  // without a notice, since the updated views show the new price
@@ -173,15 +172,8 @@ void AwaitedDecision::handleDecisionAnswer(const RecordPtr& answer) {
 // Reports
 
 void AwaitedReport::start(const std::string& cmd, Record params) {
-  const std::weak_ptr<AwaitedReport> self = weak_from_this();
-  const auto on_answer = [self, callback = callback()](const RecordPtr& answer, bool refused) {
-    const std::shared_ptr<AwaitedReport> request = self.lock();
-    const bool is_notice_closed = !request || !request->callback();  // and with it, the request has ended
-    if (!is_notice_closed) {
-      request->handleAnswer(answer, refused);
-    } else if (answer) {
-      callback(answer);
-    }
+  const auto on_answer = [self = shared_from_this()](const RecordPtr& answer, bool refused) {
+    self->handleAnswer(answer, refused);
   };
   unanswered_.report(cmd, std::move(params), on_answer);
   waitForAnswer();

@@ -12,6 +12,8 @@
 
 namespace lobby {
 
+// Its course: the player waits until the server has answered, and the callback gets the answer. After a
+// failure, the player reads a notice instead, and the callback gets null when the notice has been closed.
 class AwaitedRequest {
  public:
   using AnswerCallback = Requests::AnswerCallback;
@@ -23,10 +25,10 @@ class AwaitedRequest {
 
  protected:
   void waitForAnswer();  // lets the player wait, unless the request has ended or failed already
-  // To be called when the server has answered or rejected the request.
+  // To be called when the server has answered or rejected the request, or can't be reached. After a failure,
+  // the callback still gets an answer that arrives late.
   void handleAnswer(const runtime::RecordPtr& answer, bool refused);
   void end(const runtime::RecordPtr& answer);  // calls back with the answer, or with null if there is none
-  const AnswerCallback& callback() const { return callback_; }  // null if the request has ended
   double secondsWaited() const { return seconds_waited_; }
 
   Client& client_;
@@ -43,10 +45,10 @@ class AwaitedRequest {
   void stopWaiting();
 
   WaitingView view_;
-  std::function<void()> on_end_;
-  AnswerCallback callback_;  // null after the call
-  bool has_failed_ = false;
-  runtime::RecordPtr late_answer_;  // arrived after the notice of the failure was shown
+  const std::function<void()> on_end_;
+  const AnswerCallback callback_;
+  enum class State { waiting, failure_shown, ended } state_ = State::waiting;
+  runtime::RecordPtr late_answer_;  // arrived while the notice of the failure was open
   double last_update_, seconds_waited_ = 0;
   runtime::Listener frame_listener_;
 };
@@ -65,17 +67,16 @@ class AwaitedDecision : public AwaitedRequest {
   runtime::Record numberedParams() const;
   bool wasSessionRenewed() const;
 
-  Unanswered::Request decision_;
+  NumberedRequest decision_;
   Requests::Price price_;  // what the player has agreed to pay
-  const int renewals_at_start_ = unanswered_.sessionRenewals();
+  const int renewals_at_start_ = unanswered_.renewal().renewals();
   net::SentRequest sent_decision_;
   double next_attempt_at_ = 0;  // in `secondsWaited()`
   runtime::Listener reconnection_listener_;
 };
 
 // What has already happened, such as the end of a battle. `Unanswered` sends it until there is an answer,
-// even after the player has read that it has failed: the callback is then called with null first, and again
-// with the answer.
+// even after the player has read that it has failed, and keeps this object until then.
 class AwaitedReport : public AwaitedRequest, public std::enable_shared_from_this<AwaitedReport> {
  public:
   using AwaitedRequest::AwaitedRequest;

@@ -66,33 +66,41 @@ void Requests::report(const std::string& cmd, runtime::Record params, AnswerCall
   unanswered_->report(cmd, std::move(params), on_answer);
 }
 
-void Requests::cancelUnanswered() { unanswered_->cancelUnanswered(); }
-void Requests::renewSession() { unanswered_->renewSession(); }
-void Requests::markBattleStarted() { unanswered_->markBattleStarted(); }
-void Requests::markBattleEnded() { unanswered_->markBattleEnded(); }
-void Requests::renewSessionWhenFree(double seconds) { unanswered_->renewSessionWhenFree(seconds); }
-
 runtime::Record Requests::storedReports(const std::string& cmd) const {
   return unanswered_->storedReports(cmd);
 }
 
-bool Requests::trySync() {
-  unanswered_->sendPending();
-  return unanswered_->isSynced();
+void Requests::applyTotals(const runtime::Record& answer) {
+  for (const Resource& resource : resources) {
+    const runtime::Record& total = runtime::member(answer, resource.total_key);
+    if (!total.is_null()) client_.session->user.adjust(resource.name, runtime::toUnsigned(total));
+  }
 }
 
-bool Requests::isRenewalScheduled() const { return unanswered_->isRenewalScheduled(); }
+void Requests::markBattleStarted() { unanswered_->decisions().markBattleStarted(); }
+void Requests::markBattleEnded() { unanswered_->decisions().markBattleEnded(); }
+void Requests::cancelUnanswered() { unanswered_->decisions().cancel(); }
 
-bool Requests::waitForSync(Callback next, bool even_if_synced) {
-  const bool must_wait = even_if_synced || !unanswered_->isSynced();
-  if (!must_wait) return false;
+// The session
+
+bool Requests::isSynced() const { return unanswered_->isSynced(); }
+
+bool Requests::trySync() {
+  unanswered_->sendPending();
+  return isSynced();
+}
+
+void Requests::waitForSync(Callback next) {
   const auto on_answer = [next = std::move(next)](const runtime::RecordPtr& answer) {
     if (answer && next) next();  // without `next`, nothing happens until the player clicks again
   };
   // The smallest request. Like every request, it is only sent once everything else is up to date.
   modalServerRequest("time.sync", runtime::Record::object(), on_answer);
-  return true;
 }
+
+void Requests::renewSession() { unanswered_->renewal().request(); }
+void Requests::renewSessionWhenFree(double seconds) { unanswered_->renewSessionWhenFree(seconds); }
+bool Requests::isRenewalScheduled() const { return unanswered_->renewal().isScheduled(); }
 
 std::function<void()> onlyOnce(std::function<void()> callback) {
   // Shared by all copies of the returned function, and emptied by the first call.
@@ -101,13 +109,6 @@ std::function<void()> onlyOnce(std::function<void()> callback) {
     const std::function<void()> first_call = std::exchange(*shared_callback, nullptr);
     if (first_call) first_call();
   };
-}
-
-void Requests::applyTotals(const runtime::Record& answer) {
-  for (const Resource& resource : resources) {
-    const runtime::Record& total = runtime::member(answer, resource.total_key);
-    if (!total.is_null()) client_.session->user.adjust(resource.name, runtime::toUnsigned(total));
-  }
 }
 
 }  // namespace lobby

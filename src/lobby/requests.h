@@ -1,4 +1,5 @@
-// Requests that the player waits for, reports to the server, notices and questions.
+// Requests to the game server: decisions, for whose answer the player waits, and reports of what has
+// happened. Both are repeated on a bad connection, and the server executes them only once.
 #pragma once
 
 #include <cstdint>
@@ -14,9 +15,6 @@ namespace lobby {
 class AwaitedRequest;
 class Client;
 class Unanswered;
-
-// Returns a function that calls the callback the first time, and then does nothing.
-std::function<void()> onlyOnce(std::function<void()> callback);
 
 class Requests {
  public:
@@ -48,31 +46,35 @@ class Requests {
 
   // For reporting what has already happened, such as the end of a battle: the request is repeated until the
   // server answers. If the first attempts fail, the callback is called with null first, and again with the
-  // answer.
+  // answer. See `onlyOnce`.
   void modalReport(const std::string& category, const std::string& cmd, runtime::Record params,
                    AnswerCallback callback);
-  // Reports in the background: repeats the request until the server answers, without making the player wait.
+  // The same in the background, without making the player wait.
   void report(const std::string& cmd, runtime::Record params, AnswerCallback callback = {});
   runtime::Record storedReports(const std::string& cmd) const;  // parameters of the unanswered reports
-  // Returns false, and does nothing, if all reports have been answered and the session is up to date: the
-  // caller can go on at once. Otherwise returns true, makes the player wait until that is the case, and then
-  // calls `next`. `even_if_synced` always sends a request and waits for its answer, to renew an expired
-  // session.
-  bool waitForSync(Callback next = {}, bool even_if_synced = false);
-  bool trySync();  // sends what is pending; true if all is answered and the session up to date
-  bool isRenewalScheduled() const;  // whether `renewSessionWhenFree` has scheduled one
-  void cancelUnanswered();  // drops the unanswered decision; if the player repeats it, it is a new request
-  void renewSession();      // fetches the player's data again, because the session is outdated
-  // Fetches the player's data after changes that come with time, such as a new day. This happens at a random
-  // moment within this number of seconds, but not during a request, a battle or a lesson.
-  void renewSessionWhenFree(double seconds = 0);
+
+  // Sets the balances whose totals an answer contains, and no others.
+  void applyTotals(const runtime::Record& answer);
+
   // To be called in the callback of a request that has paid for a battle. If the game is closed before
   // `markBattleEnded`, the server returns what the player paid.
   void markBattleStarted();
   void markBattleEnded();
+  void cancelUnanswered();  // drops the unanswered decision; if the player repeats it, it is a new request
 
-  // Sets the balances whose totals the answer contains, and no others.
-  void applyTotals(const runtime::Record& answer);
+  // Whether all reports have been answered and the session is up to date. `trySync` also sends what is
+  // pending if not.
+  bool isSynced() const;
+  bool trySync();
+  // Makes the player wait until that is the case, and then calls `next`. Always sends a request, which also
+  // renews an expired session.
+  void waitForSync(Callback next = {});
+
+  void renewSession();  // fetches the player's data again, because the session is outdated
+  // Fetches the player's data after changes that come with time, such as a new day. This happens at a random
+  // moment within this number of seconds, but not during a request, a battle or a lesson.
+  void renewSessionWhenFree(double seconds = 0);
+  bool isRenewalScheduled() const;  // by `renewSessionWhenFree`
 
  private:
   template <class Kind>  // AwaitedDecision or AwaitedReport
@@ -82,5 +84,9 @@ class Requests {
   const std::unique_ptr<Unanswered> unanswered_;
   std::shared_ptr<AwaitedRequest> awaited_request_;  // null if the player isn't waiting for one
 };
+
+// For callbacks of reports, which may be called twice: returns a function that calls `callback` the first
+// time, and then does nothing.
+std::function<void()> onlyOnce(std::function<void()> callback);
 
 }  // namespace lobby

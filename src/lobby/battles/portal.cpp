@@ -136,8 +136,8 @@ void Portal::buyWhiteSeal(std::uint32_t emeralds, const Requests::Price& agreed_
 
 // Each attempt uses up the seal that has opened the trial.
 void Portal::launch(std::uint32_t trial) {
-  const bool is_waiting = client_.requests.waitForSync();
-  if (is_waiting) return;  // an attempt that isn't reported yet may have used up the seal
+  // An attempt that isn't reported yet may have used up the seal.
+  if (!client_.requests.isSynced()) return client_.requests.waitForSync();
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
 
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);

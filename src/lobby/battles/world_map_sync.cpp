@@ -95,8 +95,12 @@ void WorldMapSync::catchUp(const std::shared_ptr<WorldMap>& map, const std::func
     catchUp(map, on_synced);
   };
   const bool must_ask_server = state_ == State::in_doubt;  // even if there is nothing to save
-  const bool is_waiting = client_.requests.waitForSync(begin_again, /*even_if_synced=*/must_ask_server);
-  if (!is_waiting) on_synced();
+  const bool must_wait = must_ask_server || !client_.requests.isSynced();
+  if (must_wait) {
+    client_.requests.waitForSync(begin_again);
+  } else {
+    on_synced();
+  }
 }
 
 void WorldMapSync::deductUnsentPoints() {

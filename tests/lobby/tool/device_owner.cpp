@@ -290,8 +290,9 @@ void DeviceOwner::catchUp() {
       client().requests.cancelUnanswered();
     }
     if (client().frame.player_waits) return false;
-    const bool mustWait = client().requests.waitForSync();
-    return !mustWait;
+    const bool isSynced = client().requests.isSynced();
+    if (!isSynced) client().requests.waitForSync();
+    return isSynced;
   };
   if (!waitUntil(tryToSync)) throw Fault("the server doesn't receive all reports");
 }
