@@ -1,17 +1,15 @@
 #include "lobby/controller.h"
 
-#include <cstdio>
 #include <nlohmann/json.hpp>
 #include <utility>
 
-#include "core/formats.h"
 #include "lobby/cards/recipe.h"
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/screen_lobby.h"
-#include "runtime/text.h"
+#include "lobby/session_start.h"
 
 namespace lobby {
 
@@ -30,16 +28,9 @@ Controller::Controller(Client& client) : client_(client) {
 void Controller::init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data,
                       bool is_account_switch) {
   const bool is_first_login = !is_account_switch;
-  beginSession(me, *data);
+  beginSession(client_, me, *data);
   if (is_first_login) client_.funnel.NewStage(MainFunnelStages::INIT);
-  offerUpdate();
-
-  const std::string& player_id = client_.session->user.qvuid();
-  client_.device.trackAnalyticsAction("QVUID_UPDATE", {player_id});
-  client_.options.setAccountId(User::UIDFromQVUID(player_id));  // selects this player's settings
-  updatePersonalData(me);
-  readPrices();
-  startTracking();
+  applySession(client_, me);
   if (!has_gui_) {
     initGUI();
     has_gui_ = true;  // even if a later step fails, since the next attempt mustn't build the GUI again
@@ -55,8 +46,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   home_.updateLobby();
 
   subscribeToChannels();
-  had_vip_at_.reset();  // may be about the previous account
-  tick();               // updates the views now, not only in the next frame
+  tick();  // updates the views now, not only in the next frame
   if (is_first_login) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);
     client_.funnel.NewStage(MainFunnelStages::INIT_DONE);
@@ -71,28 +61,6 @@ void Controller::subscribeToChannels() {
     if (is_veteran) arena_announcements_.subscribeToArenaOffers();
     chat_.subscribeAndAhowChat(/*only_subscribe=*/true);
   });
-}
-
-// Replaces the session of the previous login, unless the data are invalid.
-void Controller::beginSession(const platform::SocialNetworkUser& me, const Record& data) {
-  const auto session =
-      std::make_shared<GameSession>(client_.loop.clock, client_.language, client_.items, client_.news,
-                                    client_.application.log, *client_.application.clock);
-  session->init(data);  // may throw
-  client_.replaceSession(session);
-  client_.loop.clock.setGametime(session->login->login_time);
-
-  const Record& paid_purchase = runtime::member(data, "inapp_txn");  // not delivered yet; may be null
-  if (paid_purchase.is_object()) session->notices.inapp_txn = runtime::share(Record(paid_purchase));
-  session->user_profile = me;
-  session->socialuser_map[me.uid] = me;  // profiles of known players, by uid
-}
-
-// Sends the analytics events that have waited for the player's data, and from now on all others at once.
-void Controller::startTracking() {
-  if (platform::StaticConfig::DISABLE_TRACKING) return client_.track.Disable();
-  const auto get_league = [this] { return client_.session->user.league(); };
-  client_.track.OnUserDataObtained(client_.session->user.cohort(), get_league);
 }
 
 void Controller::renew(const Record& data) {
@@ -153,35 +121,10 @@ void Controller::initAdverts() {
 
 void Controller::tick() {
   if (!client_.session) return;
-  const bool has_day_ended = client_.loop.clock.now() >= client_.session->login->next_day_time;
-  if (has_day_ended) {
-    client_.session->beginNewDay();
-    // The day ends for all players at once, so their requests are spread over this time.
-    constexpr double max_delay = 60;  // seconds
-    client_.requests.renewSessionWhenFree(max_delay);
-  }
-  renewAfterVip();
+  news_.update();
   new_achievements_.checkAndPopupLatestAchievements();
   top_panel_.update();
   client_.frame.update();
-}
-
-// When VIP has expired, asks the server whether a subscription has extended it. Waits for a second first,
-// because the server's clock may be behind.
-void Controller::renewAfterVip() {
-  const double now = client_.loop.clock.now();
-  if (client_.session->user.vipAccountActive()) {
-    had_vip_at_ = now;
-    return;
-  }
-  if (!had_vip_at_) return;  // the player had no VIP, or the server has been asked already
-
-  constexpr double waiting_time = 1;  // seconds
-  const bool has_waited = now > *had_vip_at_ + waiting_time;
-  if (!has_waited) return;
-  had_vip_at_.reset();
-  constexpr double max_delay = 1;  // seconds
-  client_.requests.renewSessionWhenFree(max_delay);
 }
 
 // Saves everything before the game closes, but waits for the server for a second at most.
@@ -204,82 +147,6 @@ void Controller::quit() {
     client_.application.network.wait(turn_duration);
     client_.application.turn();
   }
-}
-
-// Converts "1.2.3" to 1002003, for comparisons.
-static std::uint32_t versionNumber(const std::string& version) {
-  std::uint32_t number = 0;
-  for (const std::string& part : runtime::split(version, ".")) {
-    const std::uint32_t part_number = runtime::toUnsigned(Record(part));
-    number = number * 1000 + part_number;
-  }
-  return number;
-}
-
-// Asks the player to update the game if the server knows a newer version.
-void Controller::offerUpdate() {
-  const std::string& available = client_.session->login->app_version_available;
-  const std::optional<std::string> installed = client_.device.appVersion();
-  if (!installed) return;
-  const bool is_up_to_date = versionNumber(available) <= versionNumber(*installed);
-  if (is_up_to_date) return;
-
-  const auto on_button = [this](int button) {
-    constexpr int yes = 1;  // the second button
-    if (button == yes) client_.device.redirectUserToStore(client_.config.MARKET_URL);
-  };
-  const core::Language& language = client_.language;
-  const std::string question =
-      language.tr("Доступна новая версия игры: %1. Хотите установить обновление?",
-                  "A new version is available: %1. Do you want to update now?", {available});
-  client_.device.alertDialog(on_button, language.tr("ВНИМАНИЕ!", "ATTENTION!"), question,
-                             language.tr("Не сейчас", "Not now"), language.tr("Да", "Yes"));
-}
-
-// Until the player has chosen a name, the server gets name and picture from the social network.
-void Controller::updatePersonalData(const platform::SocialNetworkUser& me) {
-  const bool has_chosen_name = client_.session->login->last_pdata_set_time.has_value();
-  if (has_chosen_name) return;
-
-  User& user = client_.session->user;
-  std::string avatar_url = me.pic_normal_url;
-  if (avatar_url.empty()) avatar_url = platform::StaticConfig::GenerateDefaultAvatarUrl(user.qvuid());
-  const Record record{{"name", runtime::trimmed(me.first_name + " " + me.last_name)},
-                      {"age", static_cast<std::uint32_t>(me.age)},
-                      {"gender_woman", !me.is_man},
-                      {"lang", client_.device.language()},
-                      {"profile_url", me.page_url},
-                      {"avatar_url", avatar_url}};
-
-  const UserPersonalData previous = user.personalData();
-  user.initPersonalData(record);
-  const bool has_changed = user.personalData() != previous;
-  if (has_changed) client_.server.Request("personal_data.update", record);
-}
-
-// Determines what the player can buy for money, and at which prices.
-void Controller::readPrices() {
-  const GameSession& session = *client_.session;
-  const ServerVariables& variables = session.server_vars;
-
-  // Players are divided into tiers, each with its own factor for prices. Only some stores support this.
-  const std::uint32_t tier = session.user.purchasePowerTier();
-  const bool has_price_tiers =
-      client_.store.inappCapabilities() & platform::InappPlatformCapabilities::PRICE_TIERS_SUPPORTED;
-  const bool is_tier_known = tier < variables.inapp_price_tiers.size();
-  double price_factor = 1;
-  if (has_price_tiers && is_tier_known) price_factor = variables.inapp_price_tiers[tier];
-
-  const auto amount_in_words = [this](std::uint32_t amount) {  // such as "500 emeralds"
-    return core::FormatVerbalPrice(client_.language, CurrencyType::CURRENCY_EMERALDS,
-                                   static_cast<std::int32_t>(amount), core::GrammaticalCase::nominative);
-  };
-  client_.prices = std::make_unique<platform::HardCurrencySKUTab>(
-      platform::HardCurrencySKUTab::Sources{.server = *variables.inapp_pricelist,
-                                            .store = *client_.store_prices,
-                                            .priceTierMod = price_factor,
-                                            .language = std::string(client_.language.code()),
-                                            .amountInWords = amount_in_words});
 }
 
 }  // namespace lobby

@@ -1,8 +1,6 @@
 // Owns the parts of the lobby, sets them up at each login and updates them in every frame.
 #pragma once
 
-#include <optional>
-
 #include "lobby/battles/arena.h"
 #include "lobby/battles/arena_announcements.h"
 #include "lobby/battles/dungeon_run.h"
@@ -69,21 +67,13 @@ class Controller {
   void quit();  // when the player closes the game: saves everything that isn't saved yet
 
  private:
-  void beginSession(const platform::SocialNetworkUser& me, const runtime::Record& data);
   void subscribeToChannels();
-  void startTracking();
-  void offerUpdate();
-  void updatePersonalData(const platform::SocialNetworkUser& me);
-  void readPrices();
   void initGUI();
   void applySoundSettings();
   void initAdverts();
-  void renewAfterVip();
 
   Client& client_;
   bool has_gui_ = false;
-  // When VIP was last active (game clock). Not set once the server has been asked whether it was extended.
-  std::optional<double> had_vip_at_;
   TopPanel top_panel_{client_};
   News news_{client_};
   StorePurchases store_purchases_{client_};
