@@ -124,8 +124,10 @@ void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordP
 // no account if there is none, such as at the game's start. `answer` is called once, after the first login or
 // when it has failed for good, but not if the game needs an update. A lost connection repeats the login by
 // itself.
-void Launcher::connect(Login login, Login previous, const LoginCallback& answer) {
+void Launcher::connect(Login login, Login previous, LoginCallback answer) {
   login_ = std::move(login);
+  previous_login_ = std::move(previous);
+  login_answer_ = std::move(answer);
   replaceConnection();
   const auto explain_that_server_is_unreachable = [this] {
     explainDelay({"Сервер недоступен. Игра продолжает попытки.",
@@ -134,30 +136,37 @@ void Launcher::connect(Login login, Login previous, const LoginCallback& answer)
   unreachable_notice_ = {client_.application.timers, until_delay_is_explained,
                          explain_that_server_is_unreachable};
 
-  // Whether the login has succeeded once. The connection may repeat it later. Shared by the two callbacks.
-  const auto has_logged_in = std::make_shared<bool>(false);
-  const auto handle_connection = [=, this](bool is_reconnection) {
-    if (is_reconnection) return;
-    hideDelay();
-    *has_logged_in = true;
-    const bool has_changed_account = previous.account && previous.account != login_.account;
-    if (has_changed_account) previous.account->login_api->logout();
-    later_.inNextTurn([user = login_.user, answer] { answer(user); });
-  };
-  // Also called if a repeated login is rejected.
-  const auto handle_login_error = [=, this](const std::string& error) {
-    hideDelay();
-    client_.application.log.once("The server refuses the login: " + error);
-    if (error == "update_required") {
-      final_notice_.askForUpdate();
-    } else if (!*has_logged_in) {
-      handleRejection(error, previous, answer);
-    } else if (error != "later") {  // after that error, the connection repeats the login by itself
-      endSession("server.error", {{"__error_code", error}});
-    }
+  const auto handle_connection = [this](bool is_reconnection) { handleConnection(is_reconnection); };
+  const auto handle_login_error = [this](const std::string& error) {
+    handleLoginError(error);
     return false;  // the connection mustn't retry at once
   };
   client_.server.transport->start(handle_connection, handle_login_error);
+}
+
+// Called when the server has accepted the login.
+void Launcher::handleConnection(bool is_reconnection) {
+  if (is_reconnection) return;
+  hideDelay();
+  const UserAccountBundle* previous_account = previous_login_.account;
+  const bool has_changed_account = previous_account && previous_account != login_.account;
+  if (has_changed_account) previous_account->login_api->logout();
+  const LoginCallback answer = std::exchange(login_answer_, nullptr);
+  later_.inNextTurn([user = login_.user, answer] { answer(user); });
+}
+
+// Called when the server has rejected the login, or one that the connection has repeated.
+void Launcher::handleLoginError(const std::string& error) {
+  hideDelay();
+  client_.application.log.once("The server refuses the login: " + error);
+  const bool was_logged_in = !login_answer_;
+  if (error == "update_required") {
+    final_notice_.askForUpdate();
+  } else if (!was_logged_in) {
+    handleRejection(error);
+  } else if (error != "later") {  // after that error, the connection repeats the login by itself
+    endSession("server.error", {{"__error_code", error}});
+  }
 }
 
 // Describes the current login for the connection: which server to ask, and who the player is.
@@ -204,41 +213,41 @@ void Launcher::replaceConnection() {
   push_listener_ = transport->notifications.add(handle_push);
 }
 
-// Called when the game server has rejected the current login. `previous` is the login that it should have
-// replaced. It has no account if this is the first login since the game's start.
-void Launcher::handleRejection(const std::string& error, const Login& previous, const LoginCallback& answer) {
-  const bool is_account_switch = previous.account != nullptr;
+// Decides what follows when the server has rejected the player's login.
+void Launcher::handleRejection(const std::string& error) {
+  const bool is_account_switch = previous_login_.account != nullptr;
   const bool is_temporary = error == "later";
   const bool is_device_account = login_.account == &accounts_.front();
   if (is_account_switch) {
     // Whatever the error is, the player can go on with the previous account.
-    later_.inNextTurn([=, this] { returnToAccount(previous, answer); });
+    later_.inNextTurn([this] { returnToPreviousAccount(); });
   } else if (is_temporary) {
-    // The connection repeats the login by itself, and then calls `answer`.
+    // The connection repeats the login by itself, and `login_answer_` continues to wait.
     explainDelay({"Сервер пока не может вас впустить. Игра спросит его снова.",
                   "The server can't let you in right now. The game will ask again."});
   } else if (is_device_account) {
     // Unlike others, the device's own account isn't given up. Its login is repeated here.
     explainDelay({"Сервер не узнает это устройство. Игра спросит его снова.",
                   "The server doesn't know this device. The game will ask again."});
-    later_.after(until_login_is_repeated, [=, this] { connect(login_, /*previous=*/{}, answer); });
+    later_.after(until_login_is_repeated, [this] { connect(login_, /*previous=*/{}, login_answer_); });
   } else {
-    later_.inNextTurn([=, this] {
+    later_.inNextTurn([this] {
       login_ = {};
-      answer(std::nullopt);  // the caller tries the next account
+      const LoginCallback answer = login_answer_;  // a copy, because the next login replaces it
+      answer(std::nullopt);                        // the caller tries the next account
     });
   }
 }
 
 // Logs in to the previous account again, and then reports the rejection of the new one.
-void Launcher::returnToAccount(const Login& previous, const LoginCallback& answer) {
-  const auto report_rejection = [answer] { answer(std::nullopt); };
+void Launcher::returnToPreviousAccount() {
+  const auto report_rejection = [answer = login_answer_] { answer(std::nullopt); };
   const auto on_result = [=, this](const std::optional<User>& user) {
     const bool is_rejected_too = !user;
     if (is_rejected_too) return report_rejection();
     fetchOwnData(*user, /*relog=*/true, /*on_done=*/report_rejection);
   };
-  connect(previous, /*previous=*/{}, on_result);
+  connect(previous_login_, /*previous=*/{}, on_result);
 }
 
 void Launcher::explainDelay(core::Text reason) {

@@ -52,13 +52,15 @@ class Launcher {
     runtime::RecordPtr proof = {};
     User user = {};
   };
-  void connect(Login login, Login previous, const LoginCallback& answer);
+  void connect(Login login, Login previous, LoginCallback answer);
+  void handleConnection(bool is_reconnection);
+  void handleLoginError(const std::string& error);
   net::BayeuxServerConfig serverConfig() const;
   void replaceConnection();
   void explainDelay(core::Text reason);  // on the loading screen
   void hideDelay();
-  void handleRejection(const std::string& error, const Login& previous, const LoginCallback& answer);
-  void returnToAccount(const Login& previous, const LoginCallback& answer);
+  void handleRejection(const std::string& error);
+  void returnToPreviousAccount();
   void fetchOwnData(const User& user, bool relog, std::function<void()> on_done);
   void sendPushId();
   void endSession(const std::string& cmd, const runtime::Record& push);
@@ -70,6 +72,8 @@ class Launcher {
   std::vector<UserAccountBundle> accounts_;
   std::vector<const UserAccountBundle*> accounts_to_try_;
   Login login_;
+  Login previous_login_;  // to which the player returns if `login_` is rejected; without account if none
+  LoginCallback login_answer_;  // waits for the server's decision; null once the server has accepted `login_`
   runtime::DelayedCalls later_;
   FinalNotice final_notice_;
   runtime::DelayedCall push_id_report_, unreachable_notice_;
