@@ -23,7 +23,6 @@ static runtime::Done continueOnceIdle(Client& client, std::function<void()> cont
   return client.completion(on_shop_closed);
 }
 
-// Only asks for confirmation if the player has to get more coins or emeralds first.
 void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t currency, Callback callback,
                                          BankEvents events) {
   const auto on_result = [price, currency, callback = std::move(callback)](bool may_go_on) {

@@ -1,4 +1,4 @@
-// Checks whether the player can pay a price, and offers more coins or emeralds if not.
+// Makes sure that the player can pay a price before a purchase is requested.
 #pragma once
 
 #include <cstdint>
@@ -15,13 +15,19 @@ class Purchases {
  public:
   explicit Purchases(Client& client) : client_(client) {}
 
-  // `agreed` is the price that the player has accepted. It has to be passed to the request that makes the
-  // purchase.
+  // `may_go_on` is whether the player can pay. `agreed` is the price that the player has accepted; it has to
+  // be passed to the request that makes the purchase.
   using Callback = std::function<void(bool may_go_on, const Requests::Price& agreed)>;
 
-  // Checks whether the player can pay this much of a CurrencyType. If coins or emeralds are missing, first
-  // offers a way to get them, and calls back after that. If another currency is missing, only explains how to
-  // get it and never calls back, so nothing may depend on the callback.
+  // Continues a purchase that costs this much of a CurrencyType:
+  // - If the player has enough, calls back at once, without a dialog.
+  // - If coins or emeralds are missing, asks whether to get more. Calls back when the shop has closed, or
+  // when
+  //   the player has declined.
+  // - If another currency is missing, explains how to earn it. That takes longer than a visit to the shop, so
+  // the
+  //   purchase ends here, and the callback isn't called.
+  // `events` are reported to analytics when the player leaves the bank, which sells emeralds.
   void showPurchaseConfirmation(std::uint32_t price, std::uint32_t currency, Callback callback,
                                 BankEvents events = {});
 

@@ -13,7 +13,7 @@ namespace lobby {
 RewardedVideos::RewardedVideos(Client& client, StorePurchases& store)
     : client_(client),
       store_(store),
-      // How many videos ("rewads") the player may watch in a row, and after how many seconds another one
+      // How many videos the player may watch in a row, and after how many seconds another one
       rate_{static_cast<std::uint32_t>(client.session->server_vars.REWADS_BASE_CAP),
             static_cast<double>(client.session->server_vars.REWADS_REGEN_SEC)} {}
 
@@ -65,7 +65,7 @@ void RewardedVideos::showRewardedVideo(const std::string& type, const std::strin
 void RewardedVideos::requestVideo(const std::string& type, std::uint32_t amount,
                                   const ResultCallback& on_result) {
   const auto on_answer = [this, on_result](const runtime::RecordPtr& answer) {
-    if (!answer) return;
+    if (!answer) return;  // the request failed, and the player has been informed
     const bool is_allowed = !answer->contains("error");
     if (is_allowed) return play(on_result);
     client_.messages.showNoticeBox(

@@ -1,4 +1,5 @@
-// Offers videos for rewards. Only exists on devices with advertisements.
+// Offers videos for rewards. Only exists on devices with advertisements. Settings, layouts and requests call
+// these rewarded ads "rewads".
 #pragma once
 
 #include <functional>
@@ -24,7 +25,8 @@ class RewardedVideos {
   void consumePoints(std::uint32_t amount);
 
   // Offers the player a video and plays it. `type` is a RewardedVideoType; the offer shows `amount` and
-  // `resource`. If the server rejects the request, `on_result` is never called, so nothing may depend on it.
+  // `resource`. `on_result` gets true when the player has seen the reward, and false if there is none, for
+  // instance after declining the offer. If the server has no video for the player, a notice says so instead.
   void showRewardedVideo(const std::string& type, const std::string& resource, std::uint32_t amount,
                          std::function<void(bool rewarded)> on_result = {});
 

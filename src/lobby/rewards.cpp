@@ -94,13 +94,13 @@ bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback o
     callIfSet(on_close);
     return false;
   }
+  client.application.errors.guard([&] { storeNewTrophyChest(client, answer); });
   const Record& error_code = member(chest, "error");
   std::optional<std::string> error;  // why the warehouse has no room for the chest; not set if it has
   if (!error_code.is_null()) error = toText(error_code);
 
   Dialog_NewTrophy& dialog = client.dialogs.get<Dialog_NewTrophy>();
   const auto fill = [&client, &dialog, answer, error] {
-    storeNewTrophyChest(client, answer);  // does nothing if it is stored already, or if there was no room
     const Record& chest = member(answer, "trophy_chest");
     const double opens_at = toNumber(member(chest, "timer_end_time"));  // on the game clock
     dialog.fillup({.chest_size = toText(member(chest, "size")),

@@ -1,5 +1,5 @@
-// Dialogs that show what the player has received. The player's record is updated at once, even if other
-// dialogs or an animation are shown first. `on_close` is called after the dialog has closed.
+// Dialogs that show what the player has received. Functions that also change the player's record do that at
+// once, even if other dialogs are shown first. `on_close` is called after the dialog has closed.
 #pragma once
 
 #include <cstdint>
@@ -42,23 +42,23 @@ void storeNewTrophyChest(Client& client, const runtime::Record& answer);
 bool checkAndShowNewTrophyChest(Client& client, const runtime::Record& answer,
                                 std::function<void()> on_close = {});
 
-// Adds shards of a conquest card and shows them. If they complete the card, it is shown instead, and a click
+// Shows the player's shards of a conquest card. If they complete the card, it is shown instead, and a click
 // on it opens its details.
-void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t shards_gain,
-                       std::function<void()> on_close = {});
 void showShards(Client& client, const std::string& card_id, std::function<void()> on_close = {});
+void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t shards_gain,
+                       std::function<void()> on_close = {});  // adds new shards first
 // Shows the card's details, without the buttons for upgrading it and turning it into scrolls.
 void showCompleteCard(Client& client, const InventoryUnitCardSKU& card);
 // Returns the player's shards of this card; null if the player owns the complete card.
 const InventoryItem* shardsOf(const Client& client, const std::string& card_id);
 
-// Adds the golden cards with these ids and shows them; other ids are skipped. With a `booster`, the cards
-// turn over on its screen, otherwise they are shown one after another.
-void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
-                            const std::vector<std::string>& cards, std::function<void()> on_close = {});
+// Golden cards that the player has received. `cards` are their ids; other ids are skipped. With a `booster`,
+// the cards turn over on its screen, otherwise they are shown one after another.
 void addSpecialCards(Client& client, const std::vector<std::string>& cards);
 void showSpecialCards(Client& client, const InventoryBoosterSKU* booster,
                       const std::vector<std::string>& cards, std::function<void()> on_close = {});
+void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
+                            const std::vector<std::string>& cards, std::function<void()> on_close = {});
 // Shows the scrolls that the player has received in place of superfluous copies of black cards. Does nothing
 // if there are none.
 void showScrollsForCopies(Client& client, std::uint32_t scrolls, std::function<void()> on_close = {});

@@ -22,19 +22,23 @@ static void showDialogs(RewardDialogs dialogs) {
   show_first(show_remaining);
 }
 
+// Returns the id of the card or the name of the resource that a boss gives to the player. Only the report of
+// the fight contains it; "" for other reports.
+static std::string bossReward(const Record& report) { return toText(member(report, "reward")); }
+
 // Adds a dialog for each resource that the answer contains. `report` contains the request's parameters.
 static void addResourceDialogs(Client& client, const Record& report, const Record& answer,
                                RewardDialogs& dialogs) {
-  // The report names the resource of a mine on the map, or the one that a boss gives.
-  const std::string mine_resource = toText(member(report, "resource_type"));
-  const std::string boss_resource = toText(member(report, "reward"));
+  // Answers contain the "resource_gain" of a mine on the map or of a boss, but not which resource it is.
+  std::string resource_of_report = toText(member(report, "resource_type"));  // of the mine
+  if (resource_of_report.empty()) resource_of_report = bossReward(report);
   // Each resource with the answer's field that contains its amount
   const std::pair<std::string, const char*> gains[] = {
       {ResourceType::COINS, "softcurrency_gain"},  // from battles and lessons
       {ResourceType::COINS, "mobs_reward"},        // from the dungeon and its chest
       {toText(member(answer, "chest_reward_type")), "chest_reward_amount"},
       {ResourceType::HONOR, "honor_gain"},  // from revived bosses
-      {mine_resource.empty() ? boss_resource : mine_resource, "resource_gain"},
+      {resource_of_report, "resource_gain"},
       {ResourceType::MINERS, "new_miners"}};
   for (const auto& [resource, field] : gains) {
     const std::uint32_t gain = toUnsigned(member(answer, field));
@@ -52,13 +56,11 @@ static void addResourceDialogs(Client& client, const Record& report, const Recor
 // Adds a dialog if the player has received a card, or shards of one.
 static void addCardDialog(Client& client, const Record& report, const Record& answer,
                           RewardDialogs& dialogs) {
-  const std::string possible_ids[] = {
-      toText(member(answer, "card_id")), toText(member(answer, "reward_card_id")),
-      // The answer to a boss fight only contains the card's id if the card is complete. The report names the
-      // boss's reward, which is a card or a resource.
-      toText(member(report, "reward"))};
+  // The answer to a boss fight only contains the card's id if the card is complete.
+  const std::string possible_ids[] = {toText(member(answer, "card_id")),
+                                      toText(member(answer, "reward_card_id")), bossReward(report)};
   for (const std::string& id : possible_ids) {
-    const bool is_card = client.items.find<InventoryUnitCardSKU>(id) != nullptr;
+    const bool is_card = client.items.find<InventoryUnitCardSKU>(id) != nullptr;  // not "" or a resource
     if (!is_card) continue;
     dialogs.push_back([&client, id](Callback on_close) { showShards(client, id, std::move(on_close)); });
     return;
