@@ -60,17 +60,20 @@ void DialogQueue::open(Symbol& dialog, Stack::ViewCallbacks callbacks, double ti
 }
 
 void DialogQueue::showInTurn(Symbol& dialog, Callback show) {
-  // A dialog has an entry from its first message until `showNextMessage` finds that it was closed.
-  const bool has_shown_message = waiting_messages_.contains(&dialog);
-  // A queued change may be the one that opens the dialog.
-  const bool may_be_open = !changes_.empty() || dialogs_.inTransition() || dialogs_.hasObject(dialog);
-  const bool is_in_use = has_shown_message && may_be_open;
-  if (is_in_use) {
-    waiting_messages_[&dialog].push_back(std::move(show));
+  const auto message_dialog = message_dialogs_.find(&dialog);
+  const bool has_shown_message = message_dialog != message_dialogs_.end();
+  if (has_shown_message && mayBeOpen(dialog)) {
+    message_dialog->second.push_back(std::move(show));  // for `showNextMessage`
   } else {
-    waiting_messages_.try_emplace(&dialog);  // an empty list, which makes the next messages wait
+    message_dialogs_.try_emplace(&dialog);  // first, because `show` may request the next message
     show();
   }
+}
+
+// Whether the dialog is open or about to open. Queued changes are functions that don't tell what they do, so
+// each of them might open it. The next message then only waits until they have been carried out.
+bool DialogQueue::mayBeOpen(const Symbol& dialog) const {
+  return dialogs_.hasObject(dialog) || dialogs_.inTransition() || !changes_.empty();
 }
 
 // Looks for a dialog that has been closed, and shows the first message that has waited for it. Returns false
@@ -80,12 +83,12 @@ bool DialogQueue::showNextMessage() {
     const Symbol* dialog = entry.first;
     return !dialogs_.hasObject(*dialog);
   };
-  const auto closed = std::ranges::find_if(waiting_messages_, is_closed);
-  if (closed == waiting_messages_.end()) return false;
+  const auto closed = std::ranges::find_if(message_dialogs_, is_closed);
+  if (closed == message_dialogs_.end()) return false;
 
   Symbol& dialog = *closed->first;
   const std::deque<Callback> messages = closed->second;
-  waiting_messages_.erase(closed);
+  message_dialogs_.erase(closed);
   // The first one uses the dialog again, so the others continue to wait.
   for (const Callback& show : messages) showInTurn(dialog, show);
   return true;

@@ -44,14 +44,16 @@ class DialogQueue {
   bool closeUncovered();
   bool runNext();
   bool showNextMessage();
+  bool mayBeOpen(const gui::Symbol& dialog) const;
   void closeOrPostpone(Closing closing);
   void postpone(Closing closing);
 
   Stack& dialogs_;
   std::deque<Callback> changes_;
   std::vector<Closing> postponed_closings_;  // of covered dialogs, until they are on top
-  // Messages that wait for their dialog to be closed. A dialog has an entry while it is in use.
-  std::map<gui::Symbol*, std::deque<Callback>> waiting_messages_;
+  // Dialogs in which messages take turns, from the first message until `showNextMessage` finds that the
+  // dialog has been closed. Each with the messages that wait for that.
+  std::map<gui::Symbol*, std::deque<Callback>> message_dialogs_;
 };
 
 }  // namespace lobby

@@ -1,10 +1,11 @@
 #include "lobby/preloader.h"
 
 #include <cmath>
+#include <numbers>
 
 namespace lobby {
 
-static constexpr double design_height = 621;
+static constexpr double design_height = 621;  // of the layout; `layout` fits it into the stage
 
 // Moves the pivot to the object's middle, but not the object.
 static runtime::DisplayObject& centered(runtime::DisplayObject& object) {
@@ -17,7 +18,6 @@ static runtime::DisplayObject& centered(runtime::DisplayObject& object) {
 
 PreloaderScreen::PreloaderScreen(gui::Gui& gui)
     : Symbol(gui, "asset_dlg_preloader"),
-      // Each wheel with its number of teeth, which is negative for those that turn the other way
       gears_{{{centered(child("wg_gears.wg_gear1")), -12},
               {centered(child("wg_gears.wg_gear2")), 16},
               {centered(child("wg_gears.wg_gear3")), -9}}},
@@ -26,7 +26,8 @@ PreloaderScreen::PreloaderScreen(gui::Gui& gui)
   const bool russian = gui.language.index() == core::Language::russian;
   displayObject("wg_title_ru").visible = russian;
   displayObject("wg_title_en").visible = !russian;
-  gears_[2].wheel.rotation = 0.35;  // radians; the gear's teeth then fit between those of the next one
+  constexpr double half_a_tooth = 0.35;     // radians, for the last gear
+  gears_[2].wheel.rotation = half_a_tooth;  // its teeth then fit between those of the gear before
   frame_ = gui.application.stage.frame.add([this](double seconds) { animate(seconds); });
   resized_ = gui.application.stage.resized.add([this] { layout(); });
   layout();
@@ -56,13 +57,14 @@ void PreloaderScreen::setLoadingProgress(double progress) {
 
 // Called in each frame. Makes the lantern flicker at random, and turns the gears.
 void PreloaderScreen::animate(double seconds) {
-  const double now = gui.application.clock->unixTime() / 1000;
-  const double speed = 5 + gui.application.random.next() * 0.5;
-  const double flickering = std::sin(now * speed);  // -1 to 1
-  glow_.alpha = 0.75 + 0.25 * flickering;
+  // The sine makes very bright and very weak light more frequent than what is between.
+  const double random_angle = 2 * std::numbers::pi * gui.application.random.next();
+  constexpr double weakest = 0.5, brightest = 1;
+  glow_.alpha = std::lerp(weakest, brightest, 0.5 + 0.5 * std::sin(random_angle));
 
-  const double rotation_of_one_tooth = 8 * seconds;  // radians, for a wheel with a single tooth
-  for (const Gear& gear : gears_) gear.wheel.rotation += rotation_of_one_tooth / gear.teeth;
+  // Gears that touch each other move equally far, so those with more teeth turn more slowly.
+  constexpr double speed_with_one_tooth = 8;  // radians per second
+  for (const Gear& gear : gears_) gear.wheel.rotation += speed_with_one_tooth / gear.teeth * seconds;
 }
 
 // Called at first and whenever the window's size has changed. Scales the screen to the stage's height, and
@@ -75,8 +77,9 @@ void PreloaderScreen::layout() {
   x = (stage.stageWidth() - width) / 2;
 
   // The logo stays near the stage's lower right corner, at its original size. Its pivot is half that size.
-  const double logo_x = stage.stageWidth() * 0.97 - logo_.pivotX;
-  const double logo_y = stage.stageHeight() * 0.97 - logo_.pivotY;
+  constexpr double right_edge = 0.97, lower_edge = 0.97;  // as fractions of the stage
+  const double logo_x = stage.stageWidth() * right_edge - logo_.pivotX;
+  const double logo_y = stage.stageHeight() * lower_edge - logo_.pivotY;
   logo_.setScale(1 / scale);
   logo_.setPosition({(logo_x - x) / scale, logo_y / scale});  // relative to this screen, which is scaled
 }

@@ -1,6 +1,10 @@
 // The loading screen, which `Client` shows from the program's start until the lobby is ready.
 #pragma once
 
+#include <array>
+#include <memory>
+#include <string_view>
+
 #include "gui/gui.h"
 #include "gui/symbol.h"
 #include "gui/text_field.h"
@@ -22,10 +26,9 @@ class PreloaderScreen : public gui::Symbol {
 
   struct Gear {
     runtime::DisplayObject& wheel;
-    // Wheels with more teeth turn more slowly, and those with a negative number in the other direction.
-    double teeth;
+    int teeth;  // negative for wheels that turn anticlockwise
   };
-  const std::array<Gear, 3> gears_;
+  const std::array<Gear, 3> gears_;  // each turns the next one
   runtime::DisplayObject &glow_, &logo_;
   gui::TextField& lbl_notice_ = child("lbl_notice");
   std::shared_ptr<runtime::Shape> light_;  // shows the progress; null until there is some

@@ -19,8 +19,8 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::split, runt
 
 // Preparation
 
-// Adds a card with its level to `grinds`, the card levels in the form that the battle module reads. See
-// `unwrap_grinds` for an example. `card` is null if the card is unknown.
+// Adds a card with its level to `grinds`, which `unwrap_grinds` returns. `card` is null if the card is
+// unknown.
 static void addCardLevel(Record& grinds, const InventoryCardSKU* card, const std::string& id,
                          std::uint32_t level) {
   if (const auto* unit_kind = dynamic_cast<const InventoryUnitCardSKU*>(card)) {
@@ -39,8 +39,8 @@ static void addCardLevel(Record& grinds, const InventoryCardSKU* card, const std
   }
 }
 
-// Converts card levels such as "c_red_monk:2;d_red_arrow:1" to the form that the battle module reads. It
-// contains the levels of a unit's four corners:
+// Converts card levels ("grinds") such as "c_red_monk:2;d_red_arrow:1" to the form that the battle module
+// reads. It contains the levels of a unit's four corners:
 //   {"units": {"c_red_monk": [2, 2, 0, 2]}, "spells": {"d_red_arrow": 1}, "weapons": {}, "special": {}}
 static Record unwrap_grinds(const AllItemsDatabase& items, const Record& packed) {
   if (packed.is_object()) return packed;  // has this form already
@@ -70,10 +70,8 @@ static Record unpackDebugLog(const Record& packed) {
   return entries;
 }
 
-RecordPtr parseAndPrepareDuelForReplay(const AllItemsDatabase& items, const std::string& uuid,
-                                       const std::string& duel_json) {
-  Record duel = runtime::parse(duel_json);
-  duel["session_uuid"] = uuid;
+// Converts the fields of the record that the server packs.
+static RecordPtr prepared(const AllItemsDatabase& items, Record duel) {
   for (const std::string player : {"p1_init_", "p2_init_"}) {
     const std::string skills_key = player + "skills";
     const std::string levels_key = player + "grinds";
@@ -82,6 +80,13 @@ RecordPtr parseAndPrepareDuelForReplay(const AllItemsDatabase& items, const std:
   }
   duel["log_debug"] = unpackDebugLog(member(duel, "log_debug"));
   return runtime::share(std::move(duel));
+}
+
+RecordPtr parseAndPrepareDuelForReplay(const AllItemsDatabase& items, const std::string& uuid,
+                                       const std::string& duel_json) {
+  Record duel = runtime::parse(duel_json);
+  duel["session_uuid"] = uuid;
+  return prepared(items, std::move(duel));
 }
 
 // The battle
@@ -178,9 +183,8 @@ void launchReplay(Client& client, const std::filesystem::path& file) {
     Record duel = Record::parse(stream);
     const bool is_whole_answer = duel.contains("duel");
     if (is_whole_answer) duel = runtime::parse(toText(duel["duel"]));
-    const std::string uuid = toText(member(duel, "session_uuid"));
-    const RecordPtr replay_content = parseAndPrepareDuelForReplay(client.items, uuid, duel.dump());
-    launchReplay(client, replay_content);
+    duel["session_uuid"] = toText(member(duel, "session_uuid"));  // "" if the file contains none
+    launchReplay(client, prepared(client.items, std::move(duel)));
   } catch (const std::exception& error) {
     client.application.log.write(file.string() + ": " + error.what());
   }

@@ -15,9 +15,10 @@ class Client;
 // this form are left unchanged. If the record is broken, throws an error that says what is wrong.
 runtime::RecordPtr parseAndPrepareDuelForReplay(const AllItemsDatabase& items, const std::string& uuid,
                                                 const std::string& duel_json);
+// Returns the battle that plays this record. Throws an error if it is broken.
 BattleData replayOf(const AllItemsDatabase& items, const runtime::RecordPtr& replay_content);
 
-void launchReplay(Client& client, const runtime::RecordPtr& replay_content);
+void launchReplay(Client& client, const runtime::RecordPtr& replay_content);  // from the function above
 // Plays a replay from a file, which may also contain the server's whole answer. A broken file is only logged.
 void launchReplay(Client& client, const std::filesystem::path& file);
 

@@ -12,6 +12,14 @@
 
 namespace lobby {
 
+// Screens are recognised by the names of their layouts.
+namespace layouts {
+static constexpr std::string_view bank = "asset_dlg_bank", clan_hall = "asset_dlg_clanhall",
+                                  clan_info = "asset_dlg_clan_info", clan_log = "asset_dlg_clan_log",
+                                  clan_shop = "asset_dlg_clanshop", clan_treasury = "asset_dlg_treasury",
+                                  player_info = "asset_dlg_playerinfo", shop = "asset_dlg_shop";
+}  // namespace layouts
+
 TopPanel::TopPanel(Client& client)
     : client_(client), name_change_(client, /*on_changed=*/[this] { refill(); }) {
   client.navigator.showPlayerInfoScreen = [this](User& user) { showPlayerInfoScreen(user); };
@@ -21,42 +29,50 @@ void TopPanel::wireButtons() {
   listeners_.clear();  // not empty if the lobby is built again after an error
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   Navigator& navigator = client_.navigator;
-  // `screen` is the layout of the screen that the button opens. If it is already open, even below others, the
-  // click is rejected. Buttons that open a dialog have no such condition.
-  constexpr const char* no_screen = "";
-  const auto wire = [this](gui::Button& button, const char* screen, std::function<void()> action) {
-    const auto on_click = [=, this, &button](const runtime::PointerEvent&) {
-      const bool is_open_already = client_.frame.isOpen(screen);
-      if (is_open_already) {
-        client_.gui.sounds.Play("gui_cancel");
-      } else {
-        client_.gui.ClickHandlerShim(&button, action);  // plays the sound of a click, and calls `action`
-      }
-    };
-    listeners_.push_back(gui::addClickListener(client_.gui, button, on_click));
-  };
 
   // The player and the clan
-  wire(panel.btn_change_name, no_screen, [this] { name_change_.showChangeName(); });
-  wire(panel.btn_player_info, "asset_dlg_playerinfo",
-       [this] { showPlayerInfoScreen(client_.session->user); });
-  wire(panel.btn_vip, "asset_dlg_shop", [&navigator] { navigator.showShop(ShopItemType::CATEGORY_VIP, {}); });
-  wire(panel.btn_clanlog, "asset_dlg_clan_log", [this] { fetchAndShowClanLog(); });
+  callOnClick(panel.btn_change_name, [this] { name_change_.showChangeName(); });
+  openOnClick(panel.btn_player_info, layouts::player_info,
+              [this] { showPlayerInfoScreen(client_.session->user); });
+  openOnClick(panel.btn_vip, layouts::shop,
+              [&navigator] { navigator.showShop(ShopItemType::CATEGORY_VIP, {}); });
+  openOnClick(panel.btn_clanlog, layouts::clan_log, [this] { fetchAndShowClanLog(); });
 
   // Emeralds and coins
   const BankEvents bank_events{.purchased = platform::Metric::PURCHASEINTENT_FREEWILL_SUCCESS,
                                .skipped = platform::Metric::PURCHASEINTENT_FREEWILL_FAILED};
-  wire(panel.btn_hard_currency, "asset_dlg_bank",
-       [&navigator, bank_events] { navigator.showBank(/*on_close=*/{}, bank_events); });
-  wire(panel.btn_soft_currency, "asset_dlg_shop",
-       [&navigator] { navigator.showShop(ShopItemType::CATEGORY_CHESTS, {}); });
+  openOnClick(panel.btn_hard_currency, layouts::bank,
+              [&navigator, bank_events] { navigator.showBank(/*on_close=*/{}, bank_events); });
+  openOnClick(panel.btn_soft_currency, layouts::shop,
+              [&navigator] { navigator.showShop(ShopItemType::CATEGORY_CHESTS, {}); });
 
   // Dialogs
-  wire(panel.btn_achievements, no_screen,
-       [this, &navigator] { navigator.showAchievements(client_.session->user); });
-  wire(panel.btn_mailbox, no_screen, [&navigator] { navigator.showMailbox(); });
-  wire(panel.btn_chatbox, no_screen, [&navigator] { navigator.showChat(); });
-  wire(panel.btn_settings, no_screen, [&navigator] { navigator.showSettings(); });
+  callOnClick(panel.btn_achievements,
+              [this, &navigator] { navigator.showAchievements(client_.session->user); });
+  callOnClick(panel.btn_mailbox, [&navigator] { navigator.showMailbox(); });
+  callOnClick(panel.btn_chatbox, [&navigator] { navigator.showChat(); });
+  callOnClick(panel.btn_settings, [&navigator] { navigator.showSettings(); });
+}
+
+void TopPanel::callOnClick(gui::Button& button, std::function<void()> action) {
+  const auto on_click = [this, &button, action = std::move(action)](const runtime::PointerEvent&) {
+    client_.gui.ClickHandlerShim(&button, action);  // plays the sound of a click, and calls `action`
+  };
+  listeners_.push_back(gui::addClickListener(client_.gui, button, on_click));
+}
+
+// The same for a button that opens a screen. If the screen is already open, even below others, the click is
+// rejected.
+void TopPanel::openOnClick(gui::Button& button, std::string_view screen, std::function<void()> open) {
+  const auto on_click = [=, this, &button](const runtime::PointerEvent&) {
+    const bool is_open_already = client_.frame.isOpen(screen);
+    if (is_open_already) {
+      client_.gui.sounds.Play("gui_cancel");
+    } else {
+      client_.gui.ClickHandlerShim(&button, open);
+    }
+  };
+  listeners_.push_back(gui::addClickListener(client_.gui, button, on_click));
 }
 
 // Shows what the player owns.
@@ -101,9 +117,8 @@ void TopPanel::update() {
   panel.fillup(*client_.session);
 
   // On the clan's screens, the panel shows the clan instead of the player.
-  static constexpr std::string_view clan_screens[] = {"asset_dlg_clan_info", "asset_dlg_clanhall",
-                                                      "asset_dlg_clan_log", "asset_dlg_clanshop",
-                                                      "asset_dlg_treasury"};
+  static constexpr std::string_view clan_screens[] = {
+      layouts::clan_info, layouts::clan_hall, layouts::clan_log, layouts::clan_shop, layouts::clan_treasury};
   const Screen* screen = client_.frame.screen();
   const bool is_clan_screen = screen && runtime::holds(clan_screens, screen->name);
   const Clan* clan = client_.session->user_clan();

@@ -1,10 +1,16 @@
 // The panel above all screens, which shows the player or the clan. Its buttons open dialogs and screens.
 #pragma once
 
+#include <functional>
+#include <string_view>
 #include <vector>
 
 #include "lobby/people/name_change.h"
 #include "runtime/signal.h"
+
+namespace gui {
+class Button;
+}
 
 namespace lobby {
 
@@ -20,6 +26,8 @@ class TopPanel {
   void update();       // called once a frame
 
  private:
+  void callOnClick(gui::Button& button, std::function<void()> action);
+  void openOnClick(gui::Button& button, std::string_view screen, std::function<void()> open);
   void showPlayerInfoScreen(User& user);
   void fetchAndShowClanLog();
 

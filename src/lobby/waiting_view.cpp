@@ -14,7 +14,12 @@ WaitingView::WaitingView(Client& client)
       box_(client.dialogs.get<Dialog_Process>()),
       input_block_(client.application.stage.blockInput()) {
   client.frame.player_waits = true;
-  if (requesting_dialog_) requesting_dialog_->touchableChildren = false;
+  setDialogTouchable(false);
+}
+
+// While the dialog's controls don't react, the pointer isn't shown as a hand above them.
+void WaitingView::setDialogTouchable(bool touchable) {
+  if (requesting_dialog_) requesting_dialog_->touchableChildren = touchable;
 }
 
 void WaitingView::greyOutDialog() {
@@ -38,9 +43,8 @@ void WaitingView::placeBox() {
 }
 
 void WaitingView::showFailure(bool refused, std::function<void()> on_closed) {
-  input_block_.reset();  // `blockOtherViews` replaces it
-  // Set again, since a transition may have changed it.
-  if (requesting_dialog_) requesting_dialog_->touchableChildren = false;
+  input_block_.reset();       // `blockOtherViews` replaces it
+  setDialogTouchable(false);  // again, since a transition of the dialog may have changed it
 
   box_.onFailure(refused);
   darkenViews();
@@ -111,7 +115,7 @@ void WaitingView::close() {
     is_dialog_grey_ = false;
     gui::SetDialogAvailabilityDisplayState(client_.gui.looks, *requesting_dialog_, /*available=*/true);
   }
-  if (requesting_dialog_) requesting_dialog_->touchableChildren = true;
+  setDialogTouchable(true);
   if (isBoxShown()) {
     client_.gui.displayList.remove(box_);
     client_.gui.taps.pause();  // for a moment, since the next tap may still be meant for the box

@@ -28,6 +28,7 @@ class WaitingView {
   void close();  // makes the views usable again, as they were before the request
 
  private:
+  void setDialogTouchable(bool touchable);
   void placeBox();
   void darkenViews();
   void blockOtherViews();
@@ -37,7 +38,9 @@ class WaitingView {
   Client& client_;
   gui::Symbol* const requesting_dialog_;  // null if a screen has sent the request
   Dialog_Process& box_;
-  std::shared_ptr<void> input_block_;      // blocks clicks as long as it exists
+  // Blocks all input as long as it exists, which is until there is an answer or the notice of the failure.
+  // Then `pointer_filter_` blocks only the other views, so that the player can close the notice.
+  std::shared_ptr<void> input_block_;
   bool is_dialog_grey_ = false;            // whether `requesting_dialog_` is
   std::shared_ptr<runtime::Shape> shade_;  // darkens the views below the notice
   runtime::Listener close_listener_, pointer_filter_, resize_listener_;
