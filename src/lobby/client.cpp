@@ -3,20 +3,12 @@
 #include <fstream>
 #include <nlohmann/json.hpp>
 
-#include "lobby/battles/battle_host.h"
-#include "lobby/battles/duels.h"
-#include "lobby/battles/local_battles.h"
-#include "lobby/battles/matchmaking.h"
-#include "lobby/battles/opponent_wait.h"
 #include "lobby/controller.h"
 #include "lobby/device_alert.h"
-#include "lobby/lessons/first_duel_tutorial.h"
-#include "lobby/lessons/tutorial.h"
 #include "lobby/preloader.h"
 #include "lobby/preparation.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/test_adverts.h"
-#include "platform/test_store.h"
 #include "runtime/program.h"
 #include "runtime/stack_trace.h"
 #include "runtime/text.h"
@@ -78,23 +70,6 @@ static core::Language languageOf(const platform::NativeAppBackend& device) {
   return core::Language::of(device.language());
 }
 
-struct Client::Parts {
-  explicit Parts(Client& client)
-      : client(client),
-        store(client.application, client.http, *client.extension_, client.language,
-              client.config.BALANCER_BASE, client.application.files.userPath("purchases")) {}
-
-  Client& client;
-  BattleHost battles{client};
-  LocalBattles local_battles{client};
-  OpponentWait opponent_wait{client};
-  Matchmaking matchmaking{client};
-  Duels duels{client};
-  Tutorial tutorial{client};
-  FirstDuelTutorial first_duel{client};
-  platform::TestStore store;
-};
-
 // Members that aren't listed here are initialised in the class. The order is that of the declarations, since
 // constructors use the members before them.
 Client::Client(runtime::Application& application, Options startup)
@@ -107,18 +82,10 @@ Client::Client(runtime::Application& application, Options startup)
       language(languageOf(device)),
       items(bridge::loadCardDatabase(application.files.path("assets/data/cards.json"))),
       launcher(*this, std::bind_front(&Client::enter, this)),  // calls `enter` after each login
-      parts_(std::make_unique<Parts>(*this)),  // owns the objects to which the members below refer
-      battles(parts_->battles),
-      local_battles(parts_->local_battles),
-      opponent_wait(parts_->opponent_wait),
-      matchmaking(parts_->matchmaking),
-      duels(parts_->duels),
-      tutorial(parts_->tutorial),
-      first_duel(parts_->first_duel),
       completions_(std::make_shared<runtime::Done::Guard>(application.errors)) {  // see `completion`
   if (!started) return;  // the device has rejected the game
   if (startup.test_subscriptions) simulateSubscriptions();
-  if (startup.test_adverts) adverts = std::make_unique<TestAdverts>(*this, parts_->store);
+  if (startup.test_adverts) adverts = std::make_unique<TestAdverts>(*this, test_store_);
   // A computer has no alerts like those of phones, so the game draws them itself.
   extension_->alert = [this](const platform::LocalExtension::Alert& alert) {
     const auto view = std::make_shared<DeviceAlert>(gui, alert);
@@ -146,7 +113,7 @@ void Client::simulateSubscriptions() {
     const std::uint32_t login_platform = launcher.currentAccount()->login_api->loginPlatform();
     const std::string& uid = session->user_profile.uid;
     const std::string payload = platform::InappPurchaseAttachment::MakePayload(login_platform, uid);
-    parts_->store.subscribe(action, id, payload, answer);
+    test_store_.subscribe(action, id, payload, answer);
   };
   store.offerSubscriptions(sell, /*logo=*/gui.picture("icon_shop"));
 }

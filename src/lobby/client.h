@@ -9,11 +9,18 @@
 #include "core/frame_loop.h"
 #include "core/language.h"
 #include "gui/gui.h"
+#include "lobby/battles/battle_host.h"
+#include "lobby/battles/duels.h"
+#include "lobby/battles/local_battles.h"
+#include "lobby/battles/matchmaking.h"
+#include "lobby/battles/opponent_wait.h"
 #include "lobby/data/game_session.h"
 #include "lobby/dialogs/item_icons.h"
 #include "lobby/dialogs/modal_dialogs.h"
 #include "lobby/frame.h"
 #include "lobby/launcher.h"
+#include "lobby/lessons/first_duel_tutorial.h"
+#include "lobby/lessons/tutorial.h"
 #include "lobby/message_boxes.h"
 #include "lobby/navigator.h"
 #include "lobby/purchases.h"
@@ -31,23 +38,17 @@
 #include "platform/native_app_backend.h"
 #include "platform/options_manager.h"
 #include "platform/static_config.h"
+#include "platform/test_store.h"
 #include "platform/track.h"
 #include "runtime/application.h"
 #include "runtime/http_client.h"
 
 namespace lobby {
 
-class BattleHost;
 class Controller;
-class Duels;
-class FirstDuelTutorial;
-class LocalBattles;
-class Matchmaking;
-class OpponentWait;
 class Preparation;
 class PreloaderScreen;
 class RewardedVideos;
-class Tutorial;
 
 class Client {
   // Constructed before the other members, because they query the device.
@@ -118,21 +119,16 @@ class Client {
   std::unique_ptr<platform::IAdsManagerAPI> adverts;
   std::unique_ptr<RewardedVideos> videos;  // replaced at each login
 
- private:
-  struct Parts;
-  const std::unique_ptr<Parts> parts_;  // owns the objects behind the references below
-
- public:
   // Battles
-  BattleHost& battles;
-  LocalBattles& local_battles;
-  OpponentWait& opponent_wait;
-  Matchmaking& matchmaking;
-  Duels& duels;
+  BattleHost battles{*this};
+  LocalBattles local_battles{*this};
+  OpponentWait opponent_wait{*this};
+  Matchmaking matchmaking{*this};
+  Duels duels{*this};
 
   // Lessons
-  Tutorial& tutorial;
-  FirstDuelTutorial& first_duel;
+  Tutorial tutorial{*this};
+  FirstDuelTutorial first_duel{*this};
 
   // Updates the session from the server's data, for instance after a lost answer or when a new day begins.
   void renew(const runtime::Record& data);
@@ -153,6 +149,9 @@ class Client {
   void reportError(const std::string& message);
   bool enter(const Launcher::User& me, const runtime::RecordPtr& data, bool is_account_switch);
 
+  platform::TestStore test_store_{application,          http,
+                                  *extension_,          language,
+                                  config.BALANCER_BASE, application.files.userPath("purchases")};
   std::shared_ptr<runtime::Done::Guard> completions_;  // shared by the callbacks of `completion`
   std::unique_ptr<Preparation> picture_loading_;       // null after the first login
   std::unique_ptr<Controller> controller_;             // null before the first login
