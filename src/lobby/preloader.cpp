@@ -1,7 +1,6 @@
 #include "lobby/preloader.h"
 
 #include <cmath>
-#include <numbers>
 
 namespace lobby {
 
@@ -55,16 +54,20 @@ void PreloaderScreen::setLoadingProgress(double progress) {
   light_->rectangle({left, top, 2 * half_width, height}, /*color=*/0xFFFFFF, /*alpha=*/0.1);
 }
 
-// Called in each frame. Makes the lantern flicker at random, and turns the gears.
+// Called in each frame. Makes the lantern flicker, and turns the gears.
 void PreloaderScreen::animate(double seconds) {
-  // The sine makes very bright and very weak light more frequent than what is between.
-  const double random_angle = 2 * std::numbers::pi * gui.application.random.next();
-  constexpr double weakest = 0.5, brightest = 1;
-  glow_.alpha = std::lerp(weakest, brightest, 0.5 + 0.5 * std::sin(random_angle));
+  // Unix time is so large that the smallest change of the speed leads to another brightness. So the light
+  // doesn't swing, but flickers at random.
+  const double now = gui.application.clock->unixTime() / 1000;
+  const double random_speed = 5 + gui.application.random.next() * 0.5;
+  const double flickering = std::sin(now * random_speed);  // -1 to 1
+  constexpr double average_brightness = 0.75, max_deviation = 0.25;
+  glow_.alpha = average_brightness + max_deviation * flickering;
 
   // Gears that touch each other move equally far, so those with more teeth turn more slowly.
   constexpr double speed_with_one_tooth = 8;  // radians per second
-  for (const Gear& gear : gears_) gear.wheel.rotation += speed_with_one_tooth / gear.teeth * seconds;
+  const double rotation_with_one_tooth = speed_with_one_tooth * seconds;
+  for (const Gear& gear : gears_) gear.wheel.rotation += rotation_with_one_tooth / gear.teeth;
 }
 
 // Called at first and whenever the window's size has changed. Scales the screen to the stage's height, and
