@@ -243,8 +243,13 @@ void ClanHall::onPurchased(const std::string& sku, std::uint32_t coins_left) {
   client_.gui.sounds.Play("gui_purchase_complete");
   clan.adjustSoftCurrency(coins_left);  // sets the balance
   client_.gui.sounds.Play("construction", {.volume = 0.75});
+  // Ends the countdown to the treasury's new balance once the player has read the notice.
+  const auto fill_hall = [this, sku] {
+    const bool is_in_clan = findBuilding(sku) != nullptr;  // otherwise the player has left it meanwhile
+    if (is_in_clan) client_.screens.get<Screen_Clanhall>().fillup(*client_.session);
+  };
   client_.messages.showNoticeBox(client_.language.tr(captions::success),
-                                 builtText(*client_.session, building));
+                                 builtText(*client_.session, building), /*on_close=*/fill_hall);
   client_.track.CustomEvent(Metric::CLAN_PURCHASED_BUILDING);
 }
 
