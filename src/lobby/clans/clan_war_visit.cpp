@@ -45,7 +45,8 @@ void ClanWarVisit::load(const std::string& war_id) {
 
 // Called if the war or its map couldn't be loaded. Returns to the screen below.
 void ClanWarVisit::loadingFailed() {
-  endVisit();  // does nothing if this was the first map of the visit
+  if (is_turn_changing_) endMusic();  // still plays from the previous turn
+  is_turn_changing_ = false;
   closeMapLoading(client_);
 }
 
@@ -108,7 +109,10 @@ void ClanWarVisit::openMap() {
     map_->orders.emplace(client_, *map_->clanwar, *player, *map_->widget,
                          /*on_war_over=*/[this] { offerResults(); });
   }
-  if (!is_visiting_) beginVisit(/*as_spectator=*/!player);
+  const bool is_new_visit = !is_turn_changing_;
+  is_turn_changing_ = false;
+  if (is_new_visit && !player) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
+  if (is_new_visit) startMusic();
 
   fillScreen();
   const auto begin_orders = [this] { map_->orders->begin(); };
@@ -160,10 +164,7 @@ void ClanWarVisit::showMapScreen() {
                                       .onEnd = [this] { closeMap(); }});
 }
 
-// Called when the first map opens. The maps of the next turns belong to the same visit.
-void ClanWarVisit::beginVisit(bool as_spectator) {
-  is_visiting_ = true;
-  if (as_spectator) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
+void ClanWarVisit::startMusic() {
   client_.frame.muteLobbyJukebox();
   music_ = Jukebox::play(client_.gui, "clanwar.mp3", /*desired_volume=*/0.4);
   if (!music_) client_.application.log.write("cannot load music");
@@ -188,17 +189,14 @@ void ClanWarVisit::update() {
 
 // Called when the map's screen has closed.
 void ClanWarVisit::closeMap() {
-  const bool opens_again = map_->is_next_turn_due;
   map_->replay->stop();
   map_->widget->removeFromParent();
   client_.application.destroyLater(map_);  // one of its callbacks may be running
   map_.reset();
-  if (!opens_again) endVisit();
+  if (!is_turn_changing_) endMusic();
 }
 
-void ClanWarVisit::endVisit() {
-  if (!is_visiting_) return;
-  is_visiting_ = false;
+void ClanWarVisit::endMusic() {
   if (music_) music_->stop();
   client_.frame.unmuteLobbyJukebox();
 }
@@ -265,7 +263,7 @@ void ClanWarVisit::onUpdatedWar(const ClanWar& updated_war) {
 // Closes the map, and opens it again with the turns that the player hasn't watched yet. The music plays on.
 void ClanWarVisit::reopenForNextTurn(const std::string& war_id) {
   watched_turns_ = map_->clanwar->turns_data_available;
-  map_->is_next_turn_due = true;
+  is_turn_changing_ = true;
   client_.frame.leaveScreen([this, war_id] { load(war_id); });
 }
 

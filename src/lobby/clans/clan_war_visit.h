@@ -39,8 +39,7 @@ class ClanWarVisit {
     std::shared_ptr<WorldMapWidgetClanWar> widget;
     std::optional<ClanWarOrders> orders;  // not set if the player only watches
     std::optional<ClanWarReplay> replay;
-    double next_request_time = 0;   // when to ask for the next turn, in server time
-    bool is_next_turn_due = false;  // the map closes, and opens again with the next turn
+    double next_request_time = 0;  // when to ask for the next turn, in server time
   };
 
   // Loading a map
@@ -57,10 +56,10 @@ class ClanWarVisit {
   void showCellOf(const ClanWarPlayer& player);
   void fillScreen();
   void showMapScreen();
-  void beginVisit(bool as_spectator);
+  void startMusic();
   void update();  // once a frame
   void closeMap();
-  void endVisit();
+  void endMusic();
 
   // The next turn
   bool isShownTurnOver(double now) const;
@@ -73,9 +72,10 @@ class ClanWarVisit {
   Screen_WorldMap_ClanWar& screen() const;
 
   Client& client_;
-  bool is_visiting_ = false;         // from the first map on, until the player leaves the war
   std::unique_ptr<Jukebox> music_;   // fades out after the visit
   std::uint32_t watched_turns_ = 0;  // on the earlier maps of this visit
+  // Whether the map closes and opens again, because the next turn has begun. The music plays on.
+  bool is_turn_changing_ = false;
   Loading loading_;
   std::shared_ptr<OpenMap> map_;  // null while the map is closed
 };
