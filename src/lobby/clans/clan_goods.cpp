@@ -30,10 +30,7 @@ class ClanRanks : public ClanGoods {
     return ranks;
   }
 
-  bool needsPreviousRank(const InventorySKU& sku) const override {
-    const std::uint32_t next_rank = client_.session->user.militaryRank() + 1;
-    return rankOf(sku).rank != next_rank;
-  }
+  bool areSoldInOrder() const override { return true; }
 
   void receive(const InventorySKU& sku, const Record& /*answer*/) override {
     User& user = client_.session->user;
@@ -45,15 +42,11 @@ class ClanRanks : public ClanGoods {
     if (player) ++player->rank;
 
     Dialog_PurchasedRank& dialog = client_.dialogs.get<Dialog_PurchasedRank>();
-    dialog.fillup(client_.icons, rankOf(sku), user.militaryRank(), user.personalData().name);
+    const auto& new_rank = dynamic_cast<const InventoryMilitaryRankSKU&>(sku);
+    dialog.fillup(client_.icons, new_rank, user.militaryRank(), user.personalData().name);
     client_.frame.closeOnClick(dialog.btn_close, dialog);
     client_.frame.showModalDialog(dialog);
     client_.track.CustomEvent(platform::Metric::CLANSHOP_RANK_PURCHASE);
-  }
-
- private:
-  static const InventoryMilitaryRankSKU& rankOf(const InventorySKU& sku) {
-    return dynamic_cast<const InventoryMilitaryRankSKU&>(sku);
   }
 };
 

@@ -19,8 +19,7 @@ class ClanGoods {
   virtual ~ClanGoods() = default;
 
   virtual ItemIds stock() const = 0;  // what the player can buy now; only for members of a clan
-  // True for a military rank that isn't the player's next one.
-  virtual bool needsPreviousRank(const InventorySKU& /*sku*/) const { return false; }
+  virtual bool areSoldInOrder() const { return false; }  // whether only the first one can be bought
   virtual runtime::Record purchaseParams(const InventorySKU& sku) const;
   // Adds the bought item to the player's record, and shows it. `answer` is the server's.
   virtual void receive(const InventorySKU& sku, const runtime::Record& answer) = 0;

@@ -67,7 +67,9 @@ void ClanShop::fillScreen(ClanShopItemType category) {
   const Clan* clan = client_.session->user_clan();
   if (!clan) return client_.frame.closeScreen(screen);
 
-  const auto buy = [this](const InventorySKU& sku, const ShopPricelistEntry& price) { purchase(sku, price); };
+  const auto buy = [this](const InventorySKU& sku, const ShopPricelistEntry& price, std::size_t slot) {
+    purchase(sku, price, slot);
+  };
   const auto describe = [this](const InventorySKU& sku) {
     client_.messages.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
   };
@@ -98,12 +100,13 @@ void ClanShop::refreshOpenCategory() {
 
 // Purchases
 
-// Called when the player clicks the price of an item in the open category.
-void ClanShop::purchase(const InventorySKU& sku, const ShopPricelistEntry& entry) {
+// Called when the player clicks the price of an item in the open category. `slot` is the item's position.
+void ClanShop::purchase(const InventorySKU& sku, const ShopPricelistEntry& entry, std::size_t slot) {
   const Clan* clan = client_.session->user_clan();
   if (!clan) return client_.frame.leaveScreen();
   ClanGoods& goods = goodsOf(client_.screens.get<Screen_Clanshop>().activeCategory().value());
-  if (goods.needsPreviousRank(sku)) {
+  const bool skips_rank = goods.areSoldInOrder() && slot > 0;  // only military ranks are sold in order
+  if (skips_rank) {
     return client_.messages.showNoticeBox(
         client_.language.tr("НОВОЕ ЗВАНИЕ", "NEW RANK"),
         client_.language.tr("Сначала купите предыдущее звание.", "Buy the previous rank first."));

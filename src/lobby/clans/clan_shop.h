@@ -30,7 +30,7 @@ class ClanShop {
   void refreshOpenCategory();
 
   // Purchases
-  void purchase(const InventorySKU& sku, const ShopPricelistEntry& entry);
+  void purchase(const InventorySKU& sku, const ShopPricelistEntry& entry, std::size_t slot);
   void requestPurchase(ClanGoods& goods, const InventorySKU& sku, const Requests::Price& price);
 
   Client& client_;

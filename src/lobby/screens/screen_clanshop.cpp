@@ -6,9 +6,10 @@
 namespace lobby {
 
 Screen_Clanshop::Screen_Clanshop(Gui& gui) : Screen(gui, "asset_dlg_clanshop") {
-  for (Slot& slot : wg_slots_) {
+  for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
+    Slot& slot = wg_slots_[i];
     slot.symbol.visible = false;
-    slot.btn_buy.onClick([this, &slot] { on_purchase_click_fn_(*slot.sku, *slot.price); });
+    slot.btn_buy.onClick([this, &slot, i] { on_purchase_click_fn_(*slot.sku, *slot.price, i); });
     slot.btn_info.onClick([this, &slot] { on_item_info_click_fn_(*slot.sku); });
   }
 }

@@ -13,7 +13,9 @@ namespace lobby {
 
 class Screen_Clanshop : public Screen {
  public:
-  using Purchase = std::function<void(const InventorySKU& sku, const ShopPricelistEntry& price)>;
+  // `slot` is the item's position on the screen.
+  using Purchase =
+      std::function<void(const InventorySKU& sku, const ShopPricelistEntry& price, std::size_t slot)>;
   using Describe = std::function<void(const InventorySKU& sku)>;
 
   explicit Screen_Clanshop(Gui& gui);
