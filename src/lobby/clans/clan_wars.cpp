@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <nlohmann/json.hpp>
 
+#include "core/formats.h"
 #include "lobby/clans/clan_records.h"
 #include "lobby/client.h"
 #include "lobby/news.h"
@@ -36,6 +37,15 @@ void ClanWars::showClanWarsList() {
   client_.frame.showScreen(screen, {.fill = [this] { fillList(); }});
 }
 
+// Returns the slot for an entry of the clan's list. This is the id of a war or, while a war still waits for
+// an enemy clan, only the number of members who have registered.
+static Screen_ClanWarList::Slot slotOf(const std::string& entry) {
+  const bool is_waiting = core::is_int(entry);
+  if (!is_waiting) return Screen_ClanWarList::ActiveWar{entry};
+  const std::uint32_t members = toUnsigned(Record(entry));
+  return Screen_ClanWarList::OngoingRegistration{members};
+}
+
 // The player's own war comes first. If there is none, the list begins with the next war, for which players
 // can register.
 void ClanWars::fillList() {
@@ -51,7 +61,7 @@ void ClanWars::fillList() {
 
   std::vector<Slot> slots;
   if (!own_war) slots.push_back(slotOfNextWar());
-  for (const std::string& id : war_ids) slots.push_back(Screen_ClanWarList::ActiveWar{id});
+  for (const std::string& id : war_ids) slots.push_back(slotOf(id));
   const auto on_action = [this](const Slot& slot) { onActionClick(slot); };
   const auto on_info = [this](const Slot& slot) { onInfoClick(slot); };
   client_.screens.get<Screen_ClanWarList>().fillup(session, slots, on_action, on_info);
