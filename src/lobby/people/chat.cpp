@@ -22,6 +22,7 @@ void Chat::subscribeAndAhowChat(bool only_subscribe) {
 void Chat::show() {
   client_.track.CustomEvent(Metric::VISIT_CHAT);
   Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
+  posting_.loadWordFilter();
   Frame& frame = client_.frame;
   frame.closeOnClick(dialog.btn_close, dialog);
   for (const Tab tab : {Dialog_Chat::CHAT_GLOBAL, Dialog_Chat::CHAT_CLAN, Dialog_Chat::CHAT_EVENTS}) {

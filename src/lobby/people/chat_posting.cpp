@@ -30,6 +30,13 @@ bool ChatPosting::isAllowedIn(Dialog_Chat::Tab tab) {
   return tab == Dialog_Chat::CHAT_GLOBAL || tab == Dialog_Chat::CHAT_CLAN;
 }
 
+void ChatPosting::loadWordFilter() {
+  if (filter_) return;
+  const std::string word_lists = client_.application.files.readText("assets/data/chat_filter.json");
+  filter_ =
+      std::make_unique<core::ChatBadwordsFilter>(runtime::parse(word_lists), client_.application.random);
+}
+
 // Sends the text after a second.
 void ChatPosting::post() {
   Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
@@ -66,19 +73,10 @@ ChatPosting::Line ChatPosting::composeLine(Dialog_Chat::Tab tab, const std::stri
   line.tab = tab;
   line.channel = channels_.addressForPosting(tab);
   line.typed = typed;
-  line.data["text"] = maskSwearings(typed);
+  line.data["text"] = filter_->replaceSwearings(typed);
   line.data["reply"] = reply ? Record(*reply) : Record();  // the name of another player, or null
   line.data["number"] = line_ids_.generateGUID();
   return line;
-}
-
-std::string ChatPosting::maskSwearings(const std::string& typed) {
-  if (!filter_) {
-    const std::string word_lists = client_.application.files.readText("assets/data/chat_filter.json");
-    filter_ =
-        std::make_unique<core::ChatBadwordsFilter>(runtime::parse(word_lists), client_.application.random);
-  }
-  return filter_->replaceSwearings(typed);
 }
 
 // A line without an answer is sent once more. If that fails, too, the text returns to the input field.

@@ -24,19 +24,19 @@ class ChatPosting {
   ~ChatPosting();
 
   static bool isAllowedIn(Dialog_Chat::Tab tab);
-  void post();  // called when the player clicks on the button or presses Enter
+  void loadWordFilter();  // to be called before the chat is shown; does nothing after the first time
+  void post();            // called when the player clicks on the button or presses Enter
 
  private:
   struct Line;
   Line composeLine(Dialog_Chat::Tab tab, const std::string& typed);
-  std::string maskSwearings(const std::string& typed);
   void send(const std::shared_ptr<const Line>& line, bool is_retry);
   void onPosted(const std::shared_ptr<const Line>& line, bool is_retry);
   void returnText(const Line& line);
 
   Client& client_;
   ChatChannels& channels_;
-  std::unique_ptr<core::ChatBadwordsFilter> filter_;  // null until the player writes something
+  std::unique_ptr<core::ChatBadwordsFilter> filter_;  // null until the chat is first shown
   core::Guids line_ids_;
   std::shared_ptr<const Line> unanswered_line_;  // the player's last line, until there is an answer
 };
