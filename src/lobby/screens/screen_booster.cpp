@@ -30,20 +30,15 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
   }
 }
 
-void Screen_Booster::startAnimation() {
-  showBooster(/*start=*/gui.loop.clock.now());
-  btn_back.setEnabled(false);
-  // Calls `update` once a frame, until it returns false.
-  gui.loop.task.runNamedEachFrame(animation_task, [this] { return update(); });
-}
+void Screen_Booster::startAnimation() { showBooster(/*start=*/gui.loop.clock.now()); }
 
 void Screen_Booster::showAll() {
   constexpr double long_ago = -1e9;  // so that all steps of the animation are over
   showBooster(/*start=*/long_ago);
-  update();
+  update();  // now, since the cards would be face down until the next frame
 }
 
-// Shows the opening booster. `start` is when it began to open, on the game clock.
+// Shows the opening booster and its cards. `start` is when it began to open, on the game clock.
 void Screen_Booster::showBooster(double start) {
   cleanup();  // ends the previous animation
   start_ = start;
@@ -53,6 +48,9 @@ void Screen_Booster::showBooster(double start) {
   booster_anim_->smoothing = true;  // since it is drawn larger than its frames
   booster_anim_->playback.start(start);
   wg_anim_pad_.addChild(booster_anim_);
+  btn_back.setEnabled(false);
+  // Calls `update` once a frame, until it returns false.
+  gui.loop.task.runNamedEachFrame(animation_task, [this] { return update(); });
 }
 
 void Screen_Booster::cleanup() {

@@ -15,7 +15,8 @@ class Screen_Booster : public Screen {
  public:
   explicit Screen_Booster(Gui& gui);
   ~Screen_Booster();
-  // Puts the cards face down. `on_open` is called when all of them are face up, after one of the calls below.
+  // Puts the cards face down. One of the next two functions turns them over. `on_open` is called when all of
+  // them are face up; after showAll, it is called at once and in the next frame.
   void fillup(ItemIcons& icons, const InventoryBoosterSKU& booster,
               const std::vector<const InventorySpecialCardSKU*>& cards,
               std::function<void(std::size_t card)> card_click_fn, std::function<void()> on_open);
