@@ -8,7 +8,14 @@
 
 namespace lobby {
 
-Screen_Bank::Screen_Bank(Gui& gui) : Screen(gui, "asset_dlg_bank") {
+static constexpr int num_pages = 2;  // the store sells six packages of emeralds, three on a page
+
+Screen_Bank::Screen_Bank(Gui& gui)
+    : Screen(gui, "asset_dlg_bank"),
+      wg_pages_(make<PageNavigationWidget>(
+          gui, wg_navigation_bar_, "asset_btn_navigation_mark",
+          PageNavigationWidget::GenerateUniformPages(num_pages), PageNavigationWidget::Direction::horizontal,
+          [this](double /*position*/, int page) { showPage(static_cast<std::size_t>(page)); })) {
   int start_frame = 0;
   for (Slot& slot : wg_slots_) {
     start_frame += 3;  // different for each, so that the emeralds don't turn in step
@@ -68,14 +75,10 @@ void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, A
   wg_dragonegg.visible = is_egg_ready;
   wg_broken_.visible = !is_egg_ready;
 
-  // Creates the marks that turn the pages, and shows one of the pages.
-  const std::size_t per_page = wg_slots_.size();
-  PageNavigationWidget::replaceIn(*this, per_page, sku_list.size(),
-                                  PageNavigationWidget::Direction::horizontal,
-                                  [this](std::size_t page) { showPage(page); });
-  const bool has_several_pages = sku_list.size() > per_page;
-  displayObject("wg_pages").visible = has_several_pages;  // the new marks
+  const bool has_several_pages = sku_list.size() > wg_slots_.size();
+  wg_pages_.visible = has_several_pages;
   wg_navigation_bar_.visible = has_several_pages;
+  wg_pages_.open(wg_pages_.pageOnStage());  // shows the new products, on the same page as before
 }
 
 void Screen_Bank::showPage(std::size_t page) {

@@ -11,6 +11,10 @@
 #include "lobby/screens/screen.h"
 #include "platform/inapp_purchase.h"
 
+namespace gui {
+class PageNavigationWidget;
+}
+
 namespace lobby {
 
 enum class GiftSize : std::uint32_t { small, medium, big };  // of the free gift that comes with a product
@@ -67,6 +71,7 @@ class Screen_Bank : public Screen {
   DisplayObject& wg_glow_ = child("wg_dragonegg_glow");
   DisplayObject& wg_prize_ = child("wg_dragonegg_prize");
   DisplayObject& wg_navigation_bar_ = child("wg_navigation_bar");
+  PageNavigationWidget& wg_pages_;  // marks that turn the pages
   Products active_sku_list_;
   std::vector<std::optional<GiftSize>> gifts_;  // by product; later products have none
   Attempt on_purchase_attempt_;
