@@ -89,7 +89,7 @@ void Trophies::onOpened(const std::string& id, const Record& answer) {
   const std::string type = chest->content_type;  // such as "coins"
   const std::uint32_t amount = user.withBonuses(type, chest->content_amount);
   user.removeTrophy(*chest);
-  client_.screens.get<Screen_Trophies>().update(*client_.session);  // removes the chest
+  client_.screens.get<Screen_Trophies>().cleanupSlot(id);
   client_.gui.sounds.Play("prize_mystery");
   if (type == InventoryTrophy::CONTENT_SPECIALCARD) {
     receiveCards(amount, answer);

@@ -61,8 +61,15 @@ void Screen_Trophies::updateSlots(const GameSession& session) {
     } else if (const InventoryTrophy* chest = session.user.inventoryTrophy(chestId(i))) {
       slot.showChest(session, *chest);
     } else {
-      slot.cleanupSlot();
+      slot.showNothing();
     }
+  }
+}
+
+void Screen_Trophies::cleanupSlot(const std::string& chest) {
+  for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
+    if (chestId(i) == chest) wg_slots_[i].showNothing();
+    wg_slots_[i].expireTexts();  // the other chests show their current prices at once
   }
 }
 

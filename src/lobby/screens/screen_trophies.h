@@ -20,7 +20,8 @@ class Screen_Trophies : public Screen {
   explicit Screen_Trophies(Gui& gui);
   std::optional<std::string_view> title() const override;
   void fillup(const GameSession& session, Actions actions);
-  void update(const GameSession& session);  // once a frame; also shows new slots and removed chests
+  void update(const GameSession& session);     // once a frame, or to show a new slot at once
+  void cleanupSlot(const std::string& chest);  // empties the slot of a chest that has been opened
 
   Button& btn_back = child("btn_back");
   Button& btn_add_chestkeys = child("wg_stock.btn_add_chestkeys");

@@ -18,11 +18,12 @@ class TrophySlot {
   explicit TrophySlot(Symbol& slot) : slot_(slot) {}
 
   // Each of these replaces what the slot has shown before.
-  void cleanupSlot() { show(Content::nothing); }  // an empty slot
-  void showLock() { show(Content::lock); }        // for slots that can't be bought yet
-  void showOffer(std::uint32_t price);            // sells the slot for this many emeralds
+  void showNothing() { show(Content::nothing); }
+  void showLock() { show(Content::lock); }  // for slots that can't be bought yet
+  void showOffer(std::uint32_t price);      // sells the slot for this many emeralds
   // Shows the chest, and the time until it can be opened. Has to be called once a frame.
   void showChest(const GameSession& session, const InventoryTrophy& chest);
+  void expireTexts() { shown_seconds_.reset(); }  // `showChest` then sets them, even within the same second
 
   Button& btn_collect = slot_.child("btn_collect");                   // opens the chest
   Button& btn_speedup = slot_.child("wg_speedup.btn_speedup");        // offers to do so before its time
