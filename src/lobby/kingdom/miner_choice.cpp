@@ -108,7 +108,7 @@ void MinerChoice::assignMiner(const std::string& worker) {
 // Called when the server has assigned the worker.
 void MinerChoice::onAssigned(const std::string& worker) {
   mine().assignSlot(slot_idx_, worker);
-  client_.screens.get<Screen_Mine>().showNewWorker(*client_.session, slot_idx_);
+  client_.screens.get<Screen_Mine>().assignMiner(*client_.session, slot_idx_);
 
   if (worker == InventoryBuildingMine::MINER) {
     client_.track.CustomEvent(Metric::ASSIGNED_MINE_SLOT_TO_MINER);

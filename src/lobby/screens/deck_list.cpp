@@ -47,8 +47,8 @@ void DeckList::reconstruct(DeckRows rows, const InventoryCardSKU* lesson_card) {
   for (ShownRow& shown : shown_rows_) shown.row = nullptr;  // their cards are reused for the new rows
   rows_ = std::move(rows);
   lesson_card_ = lesson_card;
-  height_ = rows_.height() +
-            0.7 * view_height_;  // with some space, so that the last group can be scrolled further up
+  // Adds some space, so that the last group can be scrolled further up.
+  height_ = rows_.height() + 0.7 * view_height_;
   showHeaders(session_().server_vars);
   rebindScroller();
   update();

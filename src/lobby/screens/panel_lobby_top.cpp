@@ -101,9 +101,9 @@ void Panel_LobbyTop::fillupClanBlock(const Clan& clan) {
     lbl_tag_.setText(clan.tag);
     const std::string_view faction = gui.language.tr(ClanFactionType::names.at(clan.faction));
     lbl_faction_.setText(gui.language.tr("Фракция: %1", "Faction: %1", {faction}));
-    for (int faction = 0; faction < wg_element_icon_.numChildren();
-         ++faction) {  // it contains all factions' icons
-      wg_element_icon_.childAt(faction).visible = faction == static_cast<int>(clan.faction);
+    // The symbol contains the icons of all factions.
+    for (int i = 0; i < wg_element_icon_.numChildren(); ++i) {
+      wg_element_icon_.childAt(i).visible = i == static_cast<int>(clan.faction);
     }
     const auto logo = ClanInsigniaGenerator::CreateLogoUsingCode(gui, clan.insignia, 160, 160);
     wg_clan.replaceChildUnder(logo, "insignia", lbl_tag_);

@@ -118,7 +118,7 @@ void Screen_Mine::replacePages(std::vector<double> row_offsets) {
   addChild(wg_pages_);
 }
 
-void Screen_Mine::showNewWorker(const GameSession& session, std::size_t slot_idx) {
+void Screen_Mine::assignMiner(const GameSession& session, std::size_t slot_idx) {
   const std::string& worker = mine(session).slots.at(slot_idx);
   slots_.at(slot_idx).showWorker(session, worker);
   updateEstimatedMinings(session);

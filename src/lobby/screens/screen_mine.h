@@ -26,7 +26,7 @@ class Screen_Mine : public Screen {
   void fillup(const GameSession& session, const std::string& sku_id, AssignMiner on_assign_miner_click_fn);
   void update(const GameSession& session);  // once a frame
   // Shows somebody who has begun to work in this slot, and the larger load.
-  void showNewWorker(const GameSession& session, std::size_t slot_idx);
+  void assignMiner(const GameSession& session, std::size_t slot_idx);
 
   Button& btn_back = child("btn_back");
   Button& btn_collect = child("btn_collect");
