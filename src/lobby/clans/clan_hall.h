@@ -6,7 +6,12 @@
 #include <functional>
 #include <string>
 
+#include "core/language.h"
 #include "lobby/requests.h"
+
+namespace gui {
+class Symbol;
+}
 
 namespace lobby {
 
