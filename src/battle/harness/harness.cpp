@@ -26,7 +26,7 @@ Harness::~Harness() { game_.sendToPeer = nullptr; }
 // Handles a message of the relay or of the opponent's game. Invalid ones are logged.
 void Harness::Receive(const std::string& message) {
   try {
-    const bool isCommand = message.starts_with("COMMAND");
+    const bool isCommand = message.find("COMMAND") != std::string::npos;
     if (isCommand) return Command(runtime::split(message, "*"));
     for (const bridge::Event& event : readEvents(message)) emulator_.Send(event);
   } catch (const std::exception& error) {

@@ -112,8 +112,8 @@ std::vector<bridge::Event> readEvents(const std::string& message) {
                                                       .fetched_card_id = text(DRAWN_CARD),
                                                       .passCardId = text(PASSED_CARD),
                                                       .passCardIndex = number(PASSED_CARD_INDEX)}};
-  const std::string result = text(RESULT);
-  if (!result.empty()) events.push_back(bridge::Endgame{result});
+  const bool hasResult = fields.size() > RESULT && !text(RESULT).empty();
+  if (hasResult) events.push_back(bridge::Endgame{text(RESULT)});
   return events;
 }
 

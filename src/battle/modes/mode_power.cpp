@@ -117,7 +117,7 @@ void ModePower::EndTrial() {
   // Such as "YOU'VE MANAGED TO DEFEAT 7/20 ENEMIES ON THE PATH OF TRIALS."
   const std::string start = game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT);
   const std::string end = game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT_END);
-  const std::string share = std::to_string(beatenEnemies_) + "/" + std::to_string(fights_.size());
+  const std::string share = std::to_string(beatenEnemies_) + "/20";  // as on the counter
   Endgame(bridge::result::VICTORY, extra, /*text=*/start + share + end);
 }
 

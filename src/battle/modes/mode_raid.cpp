@@ -100,12 +100,22 @@ void ModeRaid::LayEnemyCards() {
   }
 }
 
-// Called when the enemy's cards are placed. It is the player's turn now.
+// Called when the enemy's cards are placed, and at the end of each round.
 void ModeRaid::NextTurn() {
   ModeBase::NextTurn();
+  if (isPlayerTurn) return NextRound();  // the player has the second turn of each round
   isPlayerTurn = true;
   const auto showBanner = [this] { Announce(game.Text(TextBank::RAID_ATTACK), red); };  // "ATTACK!"
   game.after(pause, showBanner);
+}
+
+// Begins the second round. After that one, ends the battle.
+void ModeRaid::NextRound() {
+  const bool wasLastRound = round_ == 2;
+  if (wasLastRound) return EndByComparing(playersHealth(), enemysHealth());
+  round_ = 2;
+  isPlayerTurn = false;
+  AnnounceRound();
 }
 
 // The player's cards: one in each lane
@@ -181,19 +191,12 @@ void ModeRaid::EndCalcs() {
   }
 }
 
-// Called when no unit is left on the board.
+// Called when no unit is left on the board. Shows the second map, for the next round or behind the result.
 void ModeRaid::EndRound() {
-  // Shows the second map, for the next round or behind the result.
   LayCells(game, secondMap);
   game.scene.FocusTo(0, 0);  // the player may have dragged the board out of view
-  ModeBase::NextTurn();
-  const bool wasLastRound = round_ == 2;
-  if (wasLastRound) return EndByComparing(playersHealth(), enemysHealth());
-
-  round_ = 2;
-  isPlayerTurn = false;  // the enemy has the first turn of each round
   BuildLanes(Lanes::columns);
-  AnnounceRound();
+  NextTurn();
 }
 
 }  // namespace battle

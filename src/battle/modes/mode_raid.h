@@ -26,6 +26,7 @@ class ModeRaid : public ModeBase {
   void EndPlayersTurn();
   void RevealEnemyCards();
   void EndRound();
+  void NextRound();
 
   static constexpr std::size_t cardsInRound = 3;
   int round_ = 1;

@@ -86,7 +86,7 @@ bool ModeReplay::ReportLine(const std::string& line) {
 bool ModeReplay::ReportStep(const ReplayData::Move& move, const std::string& detail) {
   const std::string step = std::to_string(step_);
   const std::string player = std::to_string(move.player);
-  const std::string turnNumber = std::to_string(move.turn);
+  const std::string turnNumber = std::to_string(loggedTurn_);
   return ReportLine("Replay step " + step + " by player_" + player + " at turn " + turnNumber + ": " +
                     detail);
 }
@@ -117,6 +117,7 @@ void ModeReplay::Play(const ReplayData::Move& move) {
     (void)ReportStep(move, "can't find " + move.cardID + " in hand");
     return;
   }
+  loggedTurn_ = move.turn;
   if (move.event == Event::turn) {
     PlayTurn(move, *card);
   } else if (move.event == Event::skip) {
@@ -170,8 +171,11 @@ void ModeReplay::PlayTurn(const ReplayData::Move& move, CardObject& card) {
   const bool isReplayOpen = ReportStep(move, move.cardID + " to " + cellName);
   if (!isReplayOpen) return;  // the lobby has closed it
   card.Unblock();
+  const int playedTurn = turn;
   const CardInfo* drawn = game.cards.find(move.fetchedCardID);  // null if the hand drew no card
   PlaceFromHand(card, *cell, thenDraw(drawn));
+  const bool hasTurnEnded = turn != playedTurn;  // false if the same side plays another card
+  if (hasTurnEnded) ++loggedTurn_;
 }
 
 // `cell` is null if the map has no cell with the move's number.
