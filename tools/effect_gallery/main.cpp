@@ -13,7 +13,7 @@
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/dungeon/mode_dungeon.h"
-#include "battle/dungeon/rooms/treasure.h"
+#include "battle/dungeon/rooms/card_object_chest_dungeon.h"
 #include "battle/dungeon/units/enemy_marker.h"
 #include "battle/dungeon/windows/window_dungeon_card_select.h"
 #include "battle/effects.h"
@@ -68,7 +68,7 @@ struct Board {
       return way.length();
     };
     CardCell& heroCell = **std::ranges::min_element(game.scene.unitCells, {}, distanceFromCentre);
-    const std::vector<CardCell*> heroCellAndNeighbours = room.cellsWithin(/*reach=*/1, heroCell.position());
+    const std::vector<CardCell*> heroCellAndNeighbours = room.cells.within(/*reach=*/1, heroCell.position());
     CardCell& enemyCell = *heroCellAndNeighbours.back();  // below the hero, since cells are in reading order
     MoveTo(heroCell, *hero);
     MoveTo(enemyCell, *enemy);

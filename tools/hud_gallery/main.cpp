@@ -427,7 +427,7 @@ void armSkill(Stage& stage) {
   mode.ChooseHero(knight);
   stage.game().gui.CloseWindowsForMessageBox();
   stage.RunUntil([&] { return mode.isAtRest(); });
-  mode.skills.skillsCharges = {3, 1, 0, 0};
+  mode.skills.SetCharges({3, 1, 0, 0});
   mode.skills.PlayerActivateSkill(0);
   stage.Run(/*seconds=*/1);
 }
