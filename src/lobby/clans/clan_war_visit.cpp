@@ -39,7 +39,7 @@ void ClanWarVisit::showClanWar(const std::string& war_id) {
 // Opens a war's map: fetches the war, then the players' pictures.
 void ClanWarVisit::load(const std::string& war_id) {
   showMapLoading(client_);
-  const auto on_fetched = [this](const std::shared_ptr<ClanWar>& clanwar) { loadPictures(clanwar); };
+  const auto on_fetched = [this](const std::shared_ptr<ClanWar>& clanwar) { load_avatars(clanwar); };
   modalFetchFullClanWar(client_, war_id, on_fetched, /*on_failed=*/[this] { loadingFailed(); });
 }
 
@@ -51,7 +51,7 @@ void ClanWarVisit::loadingFailed() {
 }
 
 // Loads the players' pictures; after that, the map opens. Missing pictures are replaced by the default one.
-void ClanWarVisit::loadPictures(const std::shared_ptr<ClanWar>& clanwar) {
+void ClanWarVisit::load_avatars(const std::shared_ptr<ClanWar>& clanwar) {
   const std::size_t count = clanwar->players.size();
   Loading loading;
   loading.clanwar = clanwar;

@@ -45,7 +45,7 @@ class ClanWarVisit {
   // Loading a map
   void showClanWar(const std::string& war_id);
   void load(const std::string& war_id);
-  void loadPictures(const std::shared_ptr<ClanWar>& clanwar);
+  void load_avatars(const std::shared_ptr<ClanWar>& clanwar);
   void openMapOnceLoaded();
   void loadingFailed();
   std::shared_ptr<OpenMap> createMap(const Loading& loaded) const;
