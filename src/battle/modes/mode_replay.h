@@ -32,7 +32,7 @@ class ModeReplay : public ModeDuel {
   std::string resultText() const;
 
   std::size_t step_ = 0;  // number of moves that were played
-  // The turn's number in log lines. If a move's card isn't in the hand, this is still that of the move before.
+  // The turn's number in log lines. It is only updated when the move's card has been found in the hand.
   int loggedTurn_ = 0;
   // The player has clicked Play during the first turn banner. The move is played when the banner has ended.
   bool isAskedToPlay_ = false;
