@@ -5,7 +5,6 @@
 
 #include "lobby/cards/recipe.h"
 #include "lobby/client.h"
-#include "lobby/data/login_data.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/screen_lobby.h"

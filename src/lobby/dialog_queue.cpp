@@ -70,8 +70,8 @@ void DialogQueue::showInTurn(Symbol& dialog, Callback show) {
   }
 }
 
-// Whether the dialog is open or about to open. Queued changes are functions that don't tell what they do, so
-// each of them might open it. The next message then only waits until they have been carried out.
+// Whether the dialog is open or may be about to open. Any queued change could be the one that opens it; if
+// none does, the next message only waits until they have been carried out.
 bool DialogQueue::mayBeOpen(const Symbol& dialog) const {
   return dialogs_.hasObject(dialog) || dialogs_.inTransition() || !changes_.empty();
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
+#include <utility>
 
 #include "lobby/battles/battle_host.h"
 #include "lobby/client.h"
@@ -229,12 +230,12 @@ void Launcher::handleRejection(const std::string& error) {
     // Unlike others, the device's own account isn't given up. Its login is repeated here.
     explainDelay({"Сервер не узнает это устройство. Игра спросит его снова.",
                   "The server doesn't know this device. The game will ask again."});
-    later_.after(until_login_is_repeated, [this] { connect(login_, /*previous=*/{}, login_answer_); });
+    const auto repeat_login = [this, answer = login_answer_] { connect(login_, /*previous=*/{}, answer); };
+    later_.after(until_login_is_repeated, repeat_login);
   } else {
-    later_.inNextTurn([this] {
+    later_.inNextTurn([this, answer = login_answer_] {
       login_ = {};
-      const LoginCallback answer = login_answer_;  // a copy, because the next login replaces it
-      answer(std::nullopt);                        // the caller tries the next account
+      answer(std::nullopt);  // the caller tries the next account
     });
   }
 }

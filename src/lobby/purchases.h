@@ -21,12 +21,10 @@ class Purchases {
 
   // Continues a purchase that costs this much of a CurrencyType:
   // - If the player has enough, calls back at once, without a dialog.
-  // - If coins or emeralds are missing, asks whether to get more. Calls back when the shop has closed, or
-  // when
-  //   the player has declined.
-  // - If another currency is missing, explains how to earn it. That takes longer than a visit to the shop, so
-  // the
-  //   purchase ends here, and the callback isn't called.
+  // - If coins or emeralds are missing, asks whether to get more. Calls back when the player has declined or
+  //   left the shop.
+  // - If another currency is missing, explains how to earn it. That takes longer than a visit to the shop,
+  //   so the purchase ends here, and the callback isn't called.
   // `events` are reported to analytics when the player leaves the bank, which sells emeralds.
   void showPurchaseConfirmation(std::uint32_t price, std::uint32_t currency, Callback callback,
                                 BankEvents events = {});

@@ -18,7 +18,8 @@ runtime::RecordPtr parseAndPrepareDuelForReplay(const AllItemsDatabase& items, c
 // Returns the battle that plays this record. Throws an error if it is broken.
 BattleData replayOf(const AllItemsDatabase& items, const runtime::RecordPtr& replay_content);
 
-void launchReplay(Client& client, const runtime::RecordPtr& replay_content);  // from the function above
+// Plays a record that `parseAndPrepareDuelForReplay` has returned. Throws an error if it is broken.
+void launchReplay(Client& client, const runtime::RecordPtr& replay_content);
 // Plays a replay from a file, which may also contain the server's whole answer. A broken file is only logged.
 void launchReplay(Client& client, const std::filesystem::path& file);
 

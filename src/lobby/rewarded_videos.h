@@ -26,7 +26,8 @@ class RewardedVideos {
 
   // Offers the player a video and plays it. `type` is a RewardedVideoType; the offer shows `amount` and
   // `resource`. `on_result` gets true when the player has seen the reward, and false if there is none, for
-  // instance after declining the offer. If the server has no video for the player, a notice says so instead.
+  // instance after declining the offer. It isn't called if the request for the video fails or the server has
+  // none for the player; a notice says so instead.
   void showRewardedVideo(const std::string& type, const std::string& resource, std::uint32_t amount,
                          std::function<void(bool rewarded)> on_result = {});
 
