@@ -40,7 +40,7 @@ class Shelves {
   static void addGap(std::vector<Gap>& gaps, Gap newGap);
   void mergeEmptyShelves();
 
-  int width_, height_;  // of the whole texture
+  int width_, height_;          // of the whole texture
   std::vector<Shelf> shelves_;  // from top to bottom
 };
 

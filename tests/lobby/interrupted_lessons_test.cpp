@@ -76,7 +76,7 @@ struct LessonFixture : LobbyFixture {
   // has closed the dialog with the reward, or at once if there is no reward to show.
   void finishLongLesson(const std::function<void()>& continueLobby) {
     const int allSteps = 46;
-    client->tutorial.endLesson();                                     // hides the lesson
+    client->tutorial.endLesson();                                    // hides the lesson
     finalizeTutorial(*client, longLesson, allSteps, continueLobby);  // asks the server for the reward
   }
   bool stepIsShown(unsigned step) const {
