@@ -16,9 +16,9 @@ struct Encounter {
 
   core::Cell cell;
   int x = 0, y = 0;
-  std::uint32_t slot = 0;         // index of the cell in the server's storage
-  std::shared_ptr<WorldMap> map;  // outlives its view, which is destroyed when a fight begins
-  bool is_dead_boss = false;      // has to be revived before the fight
+  std::uint32_t slot = 0;          // index of the cell in the server's storage
+  std::shared_ptr<WorldMap> map;   // outlives its view, which is destroyed when a fight begins
+  bool ressurecting_boss = false;  // the boss is dead, and has to be revived before the fight
 };
 
 }  // namespace lobby

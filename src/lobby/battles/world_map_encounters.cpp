@@ -20,7 +20,7 @@ using platform::Metric;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toUnsigned;
 
 void WorldMapEncounters::handleTouch(const Encounter& encounter) {
-  if (encounter.is_dead_boss) return offerRevival(encounter);
+  if (encounter.ressurecting_boss) return offerRevival(encounter);
   client_.gui.sounds.Play("gui_click_hard");
   const bool is_boss = encounter.cell.encounter == Cell::ENCOUNTER_BOSS;
   if (!is_boss) return start(encounter);
@@ -134,18 +134,19 @@ void WorldMapEncounters::emptyMine(const Encounter& encounter) {
 // Closes the map, and begins the fight.
 void WorldMapEncounters::fight(const Encounter& boss) {
   client_.gui.sounds.Play("bell");
+  const bool ressurecting = boss.ressurecting_boss;
   const core::Cell::Boss& picture = Cell::bosses[boss.cell.bossIndex()];
   const Boss opponent{.id = std::string(picture.filename),
                       .name = std::string(client_.language.tr(picture.name)),
                       .power = bossPower({boss.x, boss.y}),
                       .map_setting = std::string(setting_map_names[boss.cell.setting_id]),
-                      .ressurected = boss.is_dead_boss};
-  const auto handle_result = [this, boss](bool victory) {
+                      .ressurected = ressurecting};
+  const auto handle_result = [this, boss, ressurecting](bool victory) {
     client_.track.CustomEvent(victory ? Metric::WORLDMAP_BOSS_VICTORY : Metric::WORLDMAP_BOSS_DEFEAT);
     if (!victory) {
-      if (boss.is_dead_boss) revivals_.rememberDefeatBy(boss);
+      if (ressurecting) revivals_.rememberDefeatBy(boss);
       rewards_.showDefeat();
-    } else if (boss.is_dead_boss) {
+    } else if (ressurecting) {
       handleVictoryOverRevivedBoss(boss);
     } else {
       handleVictory(boss);

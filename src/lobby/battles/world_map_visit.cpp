@@ -190,7 +190,7 @@ void WorldMapVisit::handleTouches() {
     encounters_.handleTouch({.cell = cell, .x = x, .y = y, .slot = slot, .map = sync_.map()});
   };
   wg_map_->dead_boss_touched = [this](const Cell& cell, int x, int y) {
-    encounters_.handleTouch({.cell = cell, .x = x, .y = y, .map = sync_.map(), .is_dead_boss = true});
+    encounters_.handleTouch({.cell = cell, .x = x, .y = y, .map = sync_.map(), .ressurecting_boss = true});
   };
 }
 

@@ -245,10 +245,10 @@ void describeItems(AllItemsDatabase& items, const core::Language& language,
 }
 
 std::string vipDescription(const core::Language& language, const ServerVariables& variables) {
-  // All values are percentages. Points and attempts are multiplied, so a factor of 2 adds 100%.
+  // All values are percentages.
   const std::int32_t more_coins = ServerVariables::VIP_INCOME_BONUS;
   const std::int32_t more_for_duels = variables.vip_params.victory_rating_mod;
-  const std::int32_t more_attempts = (variables.vip_params.cap_mult - 1) * 100;
+  constexpr std::int32_t more_attempts = 100;  // the server's variables are only valid if VIP doubles them
   return language.tr(
       "1. Доход в монетах +%1%;\n2. Награды за дуэли +%2%;\n3. Рейды и исследования +%3%;\n4. Создание "
       "клана и управление им.",

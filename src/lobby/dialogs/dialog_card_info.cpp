@@ -98,8 +98,9 @@ void Dialog_CardInfo::showLevel(const Shown& shown) {
   const bool has_level = shown.item && shown.sku.category() != CardCategoryType::SPECIAL;
   lbl_cardlevel_.visible = has_level;
   wg_level_pad_.visible = has_level;
-  if (has_level)
-    lbl_cardlevel_.setText(CardLevelCaption(gui.language, static_cast<int>(shown.item->level())));
+  if (!has_level) return;
+  const auto level = static_cast<int>(shown.item->level());
+  lbl_cardlevel_.setText(CardLevelCaption(gui.language, level));
 }
 
 // Shows how many copies a deck can contain. Players can raise this limit for runes.

@@ -28,21 +28,21 @@ Buildings::Buildings(Client& client, Home& home) : client_(client), home_(home) 
 }
 
 // Checks that the player can pay, offers coins or emeralds if there aren't enough, and sends the request.
-void Buildings::purchase(const std::string& type, const Purchase& purchase, const BoughtCallback& on_bought,
+void Buildings::purchase(const std::string& type, const Purchase& order, const BoughtCallback& on_bought,
                          const Navigator::Done& on_failure) {
-  const auto send = [this, type, purchase, on_bought, on_failure](const Requests::Price& agreed) {
-    const auto on_answer = [purchase, agreed, on_bought, on_failure](const RecordPtr& answer) {
-      const bool is_bought = answer && answer->contains(purchase.result_key);
+  const auto send = [this, type, order, on_bought, on_failure](const Requests::Price& agreed) {
+    const auto on_answer = [order, agreed, on_bought, on_failure](const RecordPtr& answer) {
+      const bool is_bought = answer && answer->contains(order.result_key);
       if (!is_bought) return on_failure();
       on_bought(agreed, answer);
     };
-    client_.requests.modalServerRequest(purchase.command, {{"sku_id", type}}, agreed, on_answer);
+    client_.requests.modalServerRequest(order.command, {{"sku_id", type}}, agreed, on_answer);
   };
   const auto on_result = [send, on_failure](bool may_go_on, const Requests::Price& agreed) {
     if (!may_go_on) return on_failure();
     send(agreed);
   };
-  client_.purchases.showPurchaseConfirmation(purchase.price, purchase.currency, on_result, purchase.events);
+  client_.purchases.showPurchaseConfirmation(order.price, order.currency, on_result, order.events);
 }
 
 // New buildings. `on_close` is called even if nothing is bought.

@@ -29,7 +29,7 @@ class Buildings {
     BankEvents events;  // for analytics: whether a player who was short of emeralds has bought some
   };
   using BoughtCallback = std::function<void(const Requests::Price& paid, const runtime::RecordPtr& answer)>;
-  void purchase(const std::string& type, const Purchase& purchase, const BoughtCallback& on_bought,
+  void purchase(const std::string& type, const Purchase& order, const BoughtCallback& on_bought,
                 const Navigator::Done& on_failure = {});
 
   void showMissingBuilding(const std::string& type, const Navigator::Done& on_close);

@@ -44,9 +44,9 @@ class Lesson {
     runtime::DisplayObject* (*control)(Client&) = nullptr;  // used instead of the control that was announced
     bool (*ready)(Client&) = nullptr;                       // the step waits until this is true
     void (*before)(Client&) = nullptr;                      // runs as the step begins
-    // Some steps need the result of a click, such as a new building, which is missing if the server didn't
-    // receive the click. The lesson then goes back by `steps_back`, so that the click is repeated. If the
-    // game was closed after the click, `done` returns true, and the lesson skips the step.
+    // After an interruption, the lesson skips the next steps for which `done` returns true. Some steps need
+    // the result of an earlier click, such as a new building. If the server didn't receive the click, the
+    // lesson goes back by `steps_back`, so that the player repeats it.
     bool (*done)(Client&) = nullptr;
     unsigned steps_back = 0;
     bool leads_home = false;  // the step only leaves a screen, and counts as done if the game is closed

@@ -25,7 +25,9 @@ static DisplayObject* battlesButton(Client& client) {
 static DisplayObject* deckButton(Client& client) {
   return &client.screens.get<Screen_Lobby>().btn_deck_builder;
 }
-static DisplayObject* deckBackButton(Client& client) { return &client.screens.get<Screen_Deck>().btn_back; }
+static DisplayObject* leaveDeck(Client& client) {  // the deck's back button
+  return &client.screens.get<Screen_Deck>().btn_back;
+}
 
 static bool hasGoldenCard(Client& client) {
   return client.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) != nullptr;
@@ -97,9 +99,7 @@ static constexpr Step steps[] = {
              "Press the plus to put the card into your deck."},
      .control =
          [](Client& client) { return client.screens.get<Screen_Deck>().final_special_card_increase_button; }},
-    {.arrow = 90,
-     .tip = {"Ваша колода стала сильнее!", "Your deck is stronger now!"},
-     .control = deckBackButton},
+    {.arrow = 90, .tip = {"Ваша колода стала сильнее!", "Your deck is stronger now!"}, .control = leaveDeck},
 
     // The second mission
     {.arrow = -45, .tip = {"Снова в бой!", "Into battle again!"}, .control = battlesButton, .steps_back = 1},
@@ -149,7 +149,7 @@ static constexpr Step steps[] = {
     {.arrow = 90,
      .control = [](Client& client) -> DisplayObject* { return &client.screens.get<Forge>().btn_back; },
      .done = isClosed<Forge>},
-    {.arrow = 90, .control = deckBackButton, .done = isClosed<Screen_Deck>},
+    {.arrow = 90, .control = leaveDeck, .done = isClosed<Screen_Deck>},
 
     // The third mission
     {.arrow = -45,
@@ -195,7 +195,7 @@ static constexpr Step steps[] = {
      .tip = {"Возьмите его в колоду после урока: уберите минусом другую карту и нажмите его плюс.",
              "Take him into your deck after the lesson: remove another card by its minus, then press his "
              "plus."},
-     .control = deckBackButton,
+     .control = leaveDeck,
      .done = isClosed<Screen_Deck>},
     {.kind = Step::read,
      .tip = {"Исследуйте мир, вступите в клан, побеждайте в войнах. Удачи!",

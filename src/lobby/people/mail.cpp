@@ -47,8 +47,7 @@ void Mail::fetchMail() {
 // Replaces the messages by those in the answer.
 void Mail::onMailFetched(const Record& answer) {
   Mailbox& mailbox = client_.session->mailbox;
-  const bool is_read = readMail(answer, mailbox);
-  if (is_read) mailbox.has_unfetched_mail = false;
+  readMail(answer, mailbox);
   if (!mailbox.entries) mailbox.entries.emplace();  // shows an empty list if the first answer is broken
 }
 
