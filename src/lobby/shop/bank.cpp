@@ -27,31 +27,45 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
   client_.track.ScreenView("bank");
   handleClicks();
 
-  Screen_Bank& screen = client_.screens.get<Screen_Bank>();
-  const auto has_bought = std::make_shared<bool>(false);  // whether the last purchase was successful
+  const auto visit = std::make_shared<Visit>(Visit{.events = events});
+  client_.frame.showScreen(client_.screens.get<Screen_Bank>(), {.fill = [this, visit] { fill(visit); },
+                                                                .onTick = [this] { updateVideoButtons(); },
+                                                                .onEnd = [this, visit] { report(*visit); },
+                                                                .onClosed = {on_close}});
+}
+
+void Bank::fill(const std::shared_ptr<Visit>& visit) {
+  const auto on_purchase = [this, visit](const platform::InappSKU& sku) { buy(sku, visit); };
+  const auto on_gift_info = [this](GiftSize gift_size) { describeGift(gift_size); };
+  client_.screens.get<Screen_Bank>().fillup(*client_.session, client_.prices->category("emeralds"),
+                                            on_purchase, on_gift_info);
+}
+
+void Bank::buy(const platform::InappSKU& sku, const std::shared_ptr<Visit>& visit) {
   // `txn` contains what was bought; null if nothing was.
-  const auto on_store_closed = [this, has_bought](const RecordPtr& txn) {
-    *has_bought = false;  // even if an earlier purchase was successful
-    if (txn) store_.applyAndShowInappTransactionResult(txn, [has_bought] { *has_bought = true; });
+  const auto on_store_closed = [this, visit](const RecordPtr& txn) {
+    visit->was_last_purchase_successful = false;  // until the player has seen what was bought
+    if (!txn) return;
+    const auto on_shown = [visit] { visit->was_last_purchase_successful = true; };
+    store_.applyAndShowInappTransactionResult(txn, on_shown);
   };
-  const auto purchase = [this, on_store_closed](const platform::InappSKU& sku) {
-    store_.inappPurchase(sku, on_store_closed);
-  };
-  const auto explain_gift = [this](GiftSize gift_size) { describeGift(gift_size); };
-  const auto fill = [this, &screen, purchase, explain_gift] {
-    screen.fillup(*client_.session, client_.prices->category("emeralds"), purchase, explain_gift);
-  };
-  const auto show_video_buttons = [this, &screen] {
-    const bool has_video = client_.videos && client_.videos->ready();
-    screen.btn_rewads.visible = has_video;
-    screen.btn_rewads_x2.visible = has_video;
-  };
-  const auto report_event = [this, events, has_bought] {  // to analytics, when the bank closes
-    const std::optional<Metric::Id> event = *has_bought ? events.purchased : events.skipped;
-    if (event) client_.track.CustomEvent(*event);
-  };
-  client_.frame.showScreen(
-      screen, {.fill = fill, .onTick = show_video_buttons, .onEnd = report_event, .onClosed = {on_close}});
+  store_.inappPurchase(sku, on_store_closed);
+}
+
+// Called in every frame, since it takes a while to load a video.
+void Bank::updateVideoButtons() {
+  const Screen_Bank& screen = client_.screens.get<Screen_Bank>();
+  const bool has_video = client_.videos && client_.videos->ready();
+  screen.btn_rewads.visible = has_video;
+  screen.btn_rewads_x2.visible = has_video;
+}
+
+// Reports to analytics how the visit has ended.
+void Bank::report(const Visit& visit) {
+  const BankEvents& events = visit.events;
+  const std::optional<Metric::Id> event =
+      visit.was_last_purchase_successful ? events.purchased : events.skipped;
+  if (event) client_.track.CustomEvent(*event);
 }
 
 void Bank::handleClicks() {
@@ -123,16 +137,7 @@ void Bank::showCrackingEgg(std::uint32_t coins) {
 
 // Explains the gift that comes with a package of emeralds.
 void Bank::describeGift(GiftSize gift_size) {
-  static constexpr core::Text texts_by_size[] = {
-      {"Малый подарок содержит %1 любой из Карт Завоеваний или %2, если все карты уже "
-       "получены.",
-       "A small gift contains %1, or %2 if you have all such cards."},
-      {"Добротный подарок содержит %1 любой из Карт Завоеваний или %2, если все карты уже "
-       "получены.",
-       "A medium gift contains %1, or %2 if you have all such cards."},
-      {"Богатый подарок содержит %1 любой из Карт Завоеваний или %2, если все карты уже "
-       "получены.",
-       "A huge gift contains %1, or %2 if you have all such cards."}};
+  static constexpr core::Text sizes[] = {{"Малый", "small"}, {"Добротный", "medium"}, {"Богатый", "huge"}};
   const auto size_index = static_cast<std::size_t>(gift_size);
   const ServerVariables& variables = client_.session->server_vars;
   const std::uint32_t shards = ServerVariables::itemOrZero(variables.LOOTBOX_SHARDS, size_index);
@@ -146,7 +151,10 @@ void Bank::describeGift(GiftSize gift_size) {
   const std::string emeralds_text =  // such as "50 emeralds"
       core::FormatVerbalPrice(language, CurrencyType::CURRENCY_EMERALDS, static_cast<std::int32_t>(emeralds),
                               core::GrammaticalCase::accusative);
-  const std::string message = language.tr(texts_by_size[size_index], {shards_text, emeralds_text});
+  const std::string message =
+      language.tr("%1 подарок содержит %2 любой из Карт Завоеваний или %3, если все карты уже получены.",
+                  "A %1 gift contains %2, or %3 if you have all such cards.",
+                  {language.tr(sizes[size_index]), shards_text, emeralds_text});
   client_.messages.showNoticeBox(language.tr("ПОДАРОК", "GIFT"), message);
 }
 

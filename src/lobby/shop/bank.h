@@ -3,8 +3,10 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "lobby/navigator.h"
+#include "platform/inapp_purchase.h"
 #include "runtime/record.h"
 
 namespace lobby {
@@ -20,6 +22,16 @@ class Bank {
   void showBank(const Navigator::Done& on_close, const BankEvents& events);
 
  private:
+  // From opening the bank until it closes. The player can open it again from a screen above it.
+  struct Visit {
+    BankEvents events;  // one of them is reported at the end
+    bool was_last_purchase_successful = false;
+  };
+  void fill(const std::shared_ptr<Visit>& visit);
+  void buy(const platform::InappSKU& sku, const std::shared_ptr<Visit>& visit);
+  void updateVideoButtons();
+  void report(const Visit& visit);
+
   void handleClicks();
   void showVideo();
   void explainEgg();

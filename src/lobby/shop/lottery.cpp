@@ -18,13 +18,13 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, run
 
 namespace {
 
-// Prizes that increase one of the player's balances. The server's answer contains the new balance. Only
-// exploration points are different: the answer contains the gain, which is added to the balance.
+// Prizes that increase one of the player's balances. The other prizes are cards.
 struct Prize {
-  std::string_view type;
-  const char* resource;
+  std::string_view type;  // the server's name for it
+  std::string_view resource;
   Metric::Id event;
   core::Text text;  // if empty, the resource's help text is shown
+  bool is_consolation = false;
 };
 constexpr core::Text emeralds{"Вы выиграли горсть сверкающих изумрудов!", "You got a pile of emeralds!"},
     catalysts{"Катализаторы пригодятся при апгрейде карт!",
@@ -41,7 +41,8 @@ constexpr Prize prizes[] = {
     {"coins_big", ResourceType::COINS, Metric::LOTTERY_PRIZE_COINS, purse_of_coins},
     {"coins_small", ResourceType::COINS, Metric::LOTTERY_PRIZE_COINS, some_coins},
     {"tickets_big", ResourceType::LOTTERYTICKETS, Metric::LOTTERY_PRIZE_TICKETS, many_tickets},
-    {"tickets_small", ResourceType::LOTTERYTICKETS, Metric::LOTTERY_PRIZE_TICKETS, few_tickets},
+    {"tickets_small", ResourceType::LOTTERYTICKETS, Metric::LOTTERY_PRIZE_TICKETS, few_tickets,
+     /*is_consolation=*/true},
     {"catalysts_big", ResourceType::CATALYSTS, Metric::LOTTERY_PRIZE_CATALYSTS, catalysts},
     {"catalysts_small", ResourceType::CATALYSTS, Metric::LOTTERY_PRIZE_CATALYSTS, catalysts},
     {"expts_big", ResourceType::EXPLORATIONPOINTS, Metric::LOTTERY_PRIZE_EXPTS, exploration},
@@ -49,21 +50,28 @@ constexpr Prize prizes[] = {
     {"tome", ResourceType::TOMES, Metric::LOTTERY_PRIZE_TOME, {}},
     {"rune", ResourceType::RUNES, Metric::LOTTERY_PRIZE_RUNE, {}}};
 
+// Returns null for cards, and for prizes that this version of the game doesn't know.
+const Prize* findPrize(const Record& answer) {
+  const std::string type = toText(member(answer, "prize_type"));  // such as "coins_big"
+  const auto* prize = std::ranges::find(prizes, type, &Prize::type);
+  return prize == std::end(prizes) ? nullptr : prize;
+}
+
 // Reads the prizes on the wheel. `slots` contains their values: amounts, as in {"coins_big": 500}, or the ids
 // of cards.
 std::vector<LotterySlot> readPrizes(const Record& slots) {
-  std::vector<LotterySlot> prizes;
+  std::vector<LotterySlot> wheel;
   for (const auto& [type, value] : slots.items()) {
-    LotterySlot prize;
-    prize.prize_type = type;
+    LotterySlot slot;
+    slot.prize_type = type;
     if (value.is_string()) {
-      prize.card = toText(value);
+      slot.card = toText(value);
     } else {
-      prize.amount = toUnsigned(value);
+      slot.amount = toUnsigned(value);
     }
-    prizes.push_back(prize);
+    wheel.push_back(slot);
   }
-  return prizes;
+  return wheel;
 }
 
 }  // namespace
@@ -124,13 +132,13 @@ void Lottery::showLottery() {
 }
 
 void Lottery::openWheel() {
+  is_wheel_turning_ = false;  // it may have been turning when the last session ended
   Dialog_Lottery& screen = client_.screens.get<Dialog_Lottery>();
   client_.frame.onClick(screen.btn_purchase, [this] { buyTickets(/*on_end=*/[] {}); });
   client_.frame.onClick(screen.btn_spin, [this] { spin(); });
   const auto update_tickets = [this, &screen] {
-    // While the wheel turns, the number stays as `spin` has set it. Won tickets would reveal the prize.
-    const bool is_turning = client_.application.stage.isInputBlocked();
-    if (!is_turning) screen.showTickets(client_.session->user.lotteryTickets());
+    // While the wheel turns, the number stays as `onSpun` has set it. Won tickets would reveal the prize.
+    if (!is_wheel_turning_) screen.showTickets(client_.session->user.lotteryTickets());
   };
   client_.frame.showScreen(screen, {.fill = [this] { fillWheel(); }, .onTick = update_tickets});
 }
@@ -195,9 +203,14 @@ void Lottery::onSpun(const RecordPtr& answer, std::uint32_t price) {
   // would reveal the prize before the wheel stops.
   screen.showTickets(client_.session->user.lotteryTickets() - price);
   creditPrize(*answer);
-  const std::string prize_type = toText((*answer)["prize_type"]);  // such as "coins_big"
-  const runtime::Done on_stopped = client_.completion([this, answer] { showPrize(answer); });
+
+  const runtime::Done on_stopped = client_.completion([this, answer] {
+    is_wheel_turning_ = false;
+    showPrize(*answer);
+  });
+  const std::string prize_type = toText((*answer)["prize_type"]);
   screen.launchSelectionAnim(prize_type, on_stopped);
+  is_wheel_turning_ = true;
 }
 
 // If the player buys enough tickets, the wheel turns at once.
@@ -224,7 +237,8 @@ void Lottery::creditPrize(const Record& answer) {
   if (!card_id.empty()) return creditCard(card_id);
 
   // The answer contains no total for exploration points, so `applyTotals` hasn't added them.
-  const bool is_exploration = toText(member(answer, "prize_type")).starts_with("expts_");
+  const Prize* prize = findPrize(answer);
+  const bool is_exploration = prize && prize->resource == ResourceType::EXPLORATIONPOINTS;
   if (is_exploration) user.increaseExtraExplorationPoints(toUnsigned(member(answer, "gain")));
 }
 
@@ -240,37 +254,34 @@ void Lottery::creditCard(const std::string& id) {
   }
 }
 
-// Called when the wheel has stopped.
-void Lottery::showPrize(const RecordPtr& answer) {
-  const std::string type = toText((*answer)["prize_type"]);
-  const bool is_smallest_prize = type == "tickets_small";
-  if (!is_smallest_prize) client_.gui.sounds.Play("win");
-  next_prizes_ = readPrizes(member(*answer, "slots"));
-  const auto refill_wheel = [this] { fillWheel(); };
+// Called when the wheel has stopped. Once the player has seen the prize, the wheel shows the next ones.
+void Lottery::showPrize(const Record& answer) {
+  const Prize* prize = findPrize(answer);
+  const bool is_consolation = prize && prize->is_consolation;
+  if (!is_consolation) client_.gui.sounds.Play("win");
+  next_prizes_ = readPrizes(member(answer, "slots"));
 
-  const std::string card_id = wonCardId(*answer);
-  if (!card_id.empty()) {
-    const std::uint32_t scrolls = toUnsigned(member(*answer, "scrolls_gain"));
-    const auto show_scrolls = [this, refill_wheel, scrolls] {
-      showScrollsForCopies(client_, scrolls, refill_wheel);
-    };
-    return showWonCard(card_id, /*on_close=*/show_scrolls);
-  }
+  const std::string card_id = wonCardId(answer);
+  if (!card_id.empty()) return showWonCard(card_id, /*scrolls=*/toUnsigned(member(answer, "scrolls_gain")));
+  if (!prize) return;  // unknown to this version of the game
 
-  const auto* prize = std::ranges::find(prizes, type, &Prize::type);
-  if (prize == std::end(prizes)) return;  // unknown to this version of the game
   client_.track.CustomEvent(prize->event);
   const bool has_own_text = !prize->text.en.empty();
   const core::Text& text = has_own_text ? prize->text : resourceOf(prize->resource).help;
-  const std::uint32_t gain = toUnsigned(member(*answer, "gain"));
+  const std::uint32_t gain = toUnsigned(member(answer, "gain"));
+  const auto refill_wheel = [this] { fillWheel(); };
   showCollectedResources(client_, client_.language.tr(text), prize->resource, gain, refill_wheel,
                          client_.language.tr("ВЫИГРЫШ", "PRIZE"));
 }
 
-// Congratulates the player, and then shows the card.
-void Lottery::showWonCard(const std::string& id, const std::function<void()>& on_close) {
+// Congratulates the player, and then shows the card. `scrolls` replace superfluous copies of a black card,
+// and are shown last.
+void Lottery::showWonCard(const std::string& id, std::uint32_t scrolls) {
+  const auto show_scrolls = [this, scrolls] {
+    showScrollsForCopies(client_, scrolls, [this] { fillWheel(); });
+  };
   const InventoryCard* card = client_.session->user.inventoryCard(id);
-  if (!card) return on_close();
+  if (!card) return show_scrolls();
 
   std::string_view title;
   core::Text message;
@@ -290,7 +301,7 @@ void Lottery::showWonCard(const std::string& id, const std::function<void()>& on
                "Outstanding! The unit '%1' is now at your disposal."};
   }
   const std::string card_name = runtime::capitalized(card->sku().name);
-  const auto show_details = [this, card, on_close] { showCard(*card, on_close); };
+  const auto show_details = [this, card, show_scrolls] { showCard(*card, /*on_close=*/show_scrolls); };
   client_.messages.showNoticeBox(title, client_.language.tr(message, {card_name}), show_details);
 }
 

@@ -36,12 +36,13 @@ class Lottery {
   void offerTickets(std::uint32_t spin_price);
   void creditPrize(const runtime::Record& answer);
   void creditCard(const std::string& id);
-  void showPrize(const runtime::RecordPtr& answer);
-  void showWonCard(const std::string& id, const std::function<void()>& on_close);
+  void showPrize(const runtime::Record& answer);
+  void showWonCard(const std::string& id, std::uint32_t scrolls);
 
   Client& client_;
   StorePurchases& store_;
   std::vector<LotterySlot> next_prizes_;  // of the next spin
+  bool is_wheel_turning_ = false;
   runtime::Listener renewal_listener_;
 };
 

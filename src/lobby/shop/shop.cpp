@@ -28,67 +28,74 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& resume_caller)
   client_.track.CustomEvent(Metric::VISIT_SHOP);
   client_.track.ScreenView("shop");
   subscriptions_.forget();
-  // The category chosen last, shared by the callbacks that set it and show it. Each visit has its own, since
-  // the player can open the shop again from a screen above it.
-  const auto last_category = std::make_shared<ShopItemType>(category);
-  handleCategoryClicks(last_category);
+  const Visit new_visit{.category = category, .had_lesson_card = ownsLessonCard(client_)};
+  const auto visit = std::make_shared<Visit>(new_visit);
+  handleCategoryClicks(visit);
 
-  // Called when the shop opens, and when the player returns to it from another view
-  Screen_Shop& screen = client_.screens.get<Screen_Shop>();
-  const auto fill = [this, &screen, last_category, had_lesson_card = ownsLessonCard(client_)] {
-    // A lesson sends the player from the deck editor to the shop to buy a card, and continues in the editor.
-    const bool has_bought_card = !had_lesson_card && ownsLessonCard(client_);
-    if (has_bought_card && client_.frame.tutorial == card_lesson) {
-      client_.frame.closeScreen(screen);
-    } else {
-      fillShop(*last_category);
-    }
-  };
-  const auto on_open = [this, &screen, category] {
-    if (isForSubscriptions(category)) showSubscriptions();
-    if (screen.booster_for_tutorial) client_.frame.announce("the shop is open", *screen.booster_for_tutorial);
-  };
   Navigator::Done on_closed;  // stays empty if no caller waits for the shop to close
   if (resume_caller) {
     // The caller will check whether the player is VIP.
     on_closed = client_.completion([this, resume_caller] { subscriptions_.callWhenDecided(resume_caller); });
   }
-  client_.frame.showScreen(screen, {.fill = fill, .onOpen = on_open, .onClosed = {on_closed}});
+  client_.frame.showScreen(client_.screens.get<Screen_Shop>(), {.fill = [this, visit] { fill(*visit); },
+                                                                .onOpen = [this, visit] { onOpen(*visit); },
+                                                                .onClosed = {on_closed}});
 }
 
-// Lets the player change the category. Each click also stores it in `last_category`.
-void Shop::handleCategoryClicks(const std::shared_ptr<ShopItemType>& last_category) {
+// Lets the player change the category.
+void Shop::handleCategoryClicks(const std::shared_ptr<Visit>& visit) {
   const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
   for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
     const auto category = static_cast<ShopItemType>(i);
-    client_.frame.onClick(*screen.buttons_by_category[i], [this, category, last_category] {
-      *last_category = category;
+    client_.frame.onClick(*screen.buttons_by_category[i], [this, category, visit] {
+      visit->category = category;
       activateCategory(category);
     });
   }
 }
 
-// Whether the category offers subscriptions instead of the shop's own items.
-bool Shop::isForSubscriptions(ShopItemType category) const {
-  return category == ShopItemType::CATEGORY_VIP && subscriptions_.areSold();
-}
+// Called when the shop opens, and when the player returns to it from another view.
+void Shop::fill(const Visit& visit) {
+  Screen_Shop& screen = client_.screens.get<Screen_Shop>();
+  if (hasFinishedLesson(visit)) return client_.frame.closeScreen(screen);
 
-// Fills the shop, and opens this category.
-void Shop::fillShop(ShopItemType category) {
   const auto buy = [this](const InventorySKU& sku, const ShopPricelistEntry& price) {
     std::make_shared<ShopPurchase>(client_, *this, sku, price)->confirm();
   };
   const auto describe = [this](const InventorySKU& sku) {
     client_.messages.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
   };
-  client_.screens.get<Screen_Shop>().fillup(*client_.session, client_.icons, buy, describe);
+  screen.fillup(*client_.session, client_.icons, buy, describe);
+  showCategory(visit.category, Subscriptions::show_known);  // since `fill` must not send requests
+}
 
-  if (!isForSubscriptions(category)) {
-    activateCategory(category);
+// Called when the shop has fully appeared.
+void Shop::onOpen(const Visit& visit) {
+  activateCategory(visit.category);
+  const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
+  if (screen.booster_for_tutorial) client_.frame.announce("the shop is open", *screen.booster_for_tutorial);
+}
+
+// A lesson sends the player from the deck editor to the shop to buy a card, and continues in the editor.
+bool Shop::hasFinishedLesson(const Visit& visit) const {
+  const bool has_bought_card = !visit.had_lesson_card && ownsLessonCard(client_);
+  return has_bought_card && client_.frame.tutorial == card_lesson;
+}
+
+void Shop::activateCategory(ShopItemType category) { showCategory(category, Subscriptions::request); }
+
+// Shows what the category offers: the shop's items or, if the device's store sells VIP, its subscriptions.
+void Shop::showCategory(ShopItemType category, Subscriptions subscriptions) {
+  const bool offers_subscriptions = category == ShopItemType::CATEGORY_VIP && subscriptions_.areSold();
+  if (!offers_subscriptions) return showItems(category);
+
+  const auto show_boosters = [this] { showItems(ShopItemType::CATEGORY_BOOSTERS); };
+  if (subscriptions == Subscriptions::request) {
+    subscriptions_.fetchAndShow(/*on_failure=*/show_boosters);
   } else if (subscriptions_.areFetched()) {
     subscriptions_.showFetched();
   } else {
-    activateCategory(ShopItemType::CATEGORY_BOOSTERS);  // until the server has answered
+    show_boosters();  // until the server has answered
   }
 }
 
@@ -107,9 +114,7 @@ static ItemIds packagesFor(const GameSession& session) {
   return packs_category;
 }
 
-void Shop::activateCategory(ShopItemType category) {
-  if (isForSubscriptions(category)) return showSubscriptions();
-
+void Shop::showItems(ShopItemType category) {
   Screen_Shop& screen = client_.screens.get<Screen_Shop>();
   if (category == ShopItemType::CATEGORY_VIP) {
     const std::optional<double> vip_end = vipEnd();
@@ -135,11 +140,6 @@ const ItemIds& Shop::itemsOf(ShopItemType category) const {
     default:
       return packages_;
   }
-}
-
-void Shop::showSubscriptions() {
-  const auto on_failure = [this] { activateCategory(ShopItemType::CATEGORY_BOOSTERS); };
-  subscriptions_.fetchAndShow(on_failure);
 }
 
 // Returns a Unix time in milliseconds; not set if the player isn't VIP.

@@ -20,17 +20,26 @@ class Shop {
 
   // `resume_caller` may be empty. It is called when the shop has closed and no subscription is pending.
   void showShop(ShopItemType category, const Navigator::Done& resume_caller);
-  void activateCategory(ShopItemType category);
+  void activateCategory(ShopItemType category);  // opens this category
 
   // For players who have bought a package of the last category, since each one is only sold once
   void removePackage(const std::string& package);
   void leaveForDeck();  // replaces the shop by the deck editor
 
  private:
-  void handleCategoryClicks(const std::shared_ptr<ShopItemType>& last_category);
-  void fillShop(ShopItemType category);
-  bool isForSubscriptions(ShopItemType category) const;
-  void showSubscriptions();
+  // From opening the shop until it closes. The player can open it again from a screen above it.
+  struct Visit {
+    ShopItemType category;  // the one chosen last
+    bool had_lesson_card;   // whether the player already owned the card that is bought in a lesson
+  };
+  void handleCategoryClicks(const std::shared_ptr<Visit>& visit);
+  void fill(const Visit& visit);
+  void onOpen(const Visit& visit);
+  bool hasFinishedLesson(const Visit& visit) const;
+
+  enum class Subscriptions { request, show_known };
+  void showCategory(ShopItemType category, Subscriptions subscriptions);
+  void showItems(ShopItemType category);
   const ItemIds& itemsOf(ShopItemType category) const;
   std::optional<double> vipEnd();
 

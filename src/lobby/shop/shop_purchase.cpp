@@ -1,5 +1,6 @@
 #include "lobby/shop/shop_purchase.h"
 
+#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
@@ -14,6 +15,22 @@ namespace lobby {
 using platform::Metric;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText, runtime::toUnsigned;
 namespace Config = platform::StaticConfig;
+
+// A package with all fusion cards of the first or second order
+struct FusionPack {
+  std::string_view id;
+  std::uint32_t subtier;  // of its cards
+  core::Text order;
+};
+static constexpr FusionPack fusion_packs[] = {
+    {Config::FUSE1PACK_ID, CardSubtierType::SUBTIER_FUSE1, {"первого", "first"}},
+    {Config::FUSE2PACK_ID, CardSubtierType::SUBTIER_FUSE2, {"второго", "second"}}};
+
+// Returns null for all other items.
+static const FusionPack* findFusionPack(const InventorySKU& sku) {
+  const auto* pack = std::ranges::find(fusion_packs, sku.id, &FusionPack::id);
+  return pack == std::end(fusion_packs) ? nullptr : pack;
+}
 
 void ShopPurchase::confirm() {
   const auto on_result = [self = shared_from_this()](bool may_go_on, const Requests::Price& agreed_price) {
@@ -33,10 +50,8 @@ void ShopPurchase::request(const Requests::Price& agreed_price) {
   if (is_bought_in_lesson) {
     // The lesson's booster must contain this card.
     params["tutorial_mode"] = AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
-  } else if (sku_.id == Config::FUSE1PACK_ID) {
-    params["cards"] = client_.items.GatherFusedCardIds(CardSubtierType::SUBTIER_FUSE1);
-  } else if (sku_.id == Config::FUSE2PACK_ID) {
-    params["cards"] = client_.items.GatherFusedCardIds(CardSubtierType::SUBTIER_FUSE2);
+  } else if (const FusionPack* pack = findFusionPack(sku_)) {
+    params["cards"] = client_.items.GatherFusedCardIds(pack->subtier);
   }
 
   const auto on_answer = [self = shared_from_this()](const RecordPtr& answer) {
@@ -81,8 +96,8 @@ void ShopPurchase::track() {
   client_.track.CustomEvent(Metric::SHOPPURCHASE);
 }
 
-// Adds what was bought to the player's data, and shows it.
 void ShopPurchase::addAndShow() {
+  // The item's class says what it contains. Only packages have none of their own.
   if (const auto* booster = dynamic_cast<const InventoryBoosterSKU*>(&sku_)) {
     openBooster(*booster);
   } else if (const auto* chest = dynamic_cast<const InventoryChestSKU*>(&sku_)) {
@@ -93,10 +108,10 @@ void ShopPurchase::addAndShow() {
     addCatalysts();
   } else if (dynamic_cast<const InventoryElixirSKU*>(&sku_)) {
     addExplorationPoints();
+  } else if (const FusionPack* pack = findFusionPack(sku_)) {
+    addFusedCards(*pack);
   } else if (sku_.id == Config::RATINGPACK_ID) {
     raiseRating();
-  } else if (sku_.id == Config::FUSE1PACK_ID || sku_.id == Config::FUSE2PACK_ID) {
-    addFusedCards();
   }
 }
 
@@ -165,8 +180,8 @@ void ShopPurchase::becomeVip(const InventoryVIPSKU& vip) {
 // For the package that raises the player's rating, which may lead to a higher league
 void ShopPurchase::raiseRating() {
   User& user = client_.session->user;
-  user.adjustRating(/*new_rating=*/toUnsigned(member(*answer_, "rating")));
-  user.adjustLeague(/*new_league=*/toUnsigned(member(*answer_, "league")));
+  user.adjustRating(toUnsigned(member(*answer_, "rating")));
+  user.adjustLeague(toUnsigned(member(*answer_, "league")));
   shop_.removePackage(sku_.id);
 
   const core::Language& language = client_.language;
@@ -177,34 +192,30 @@ void ShopPurchase::raiseRating() {
   client_.messages.showNoticeBox(language.tr("ВЫПОЛНЕНО", "DONE"), message);
 }
 
-// For the packages that contain all fusion cards of the first or second order
-void ShopPurchase::addFusedCards() {
+// Adds the cards of the pack, and unlocks the skills of those that the player owns already.
+void ShopPurchase::addFusedCards(const FusionPack& pack) {
   User& user = client_.session->user;
-  const bool is_first_order = sku_.id == Config::FUSE1PACK_ID;
-  const ItemIds& cards = is_first_order ? client_.items.fuse1_cards : client_.items.fuse2_cards;
-  for (const std::string& id : cards) {
+  for (const std::string& id : client_.items.GatherFusedCardIds(pack.subtier)) {
     auto* owned_card = dynamic_cast<InventoryUnitCard*>(user.inventoryCard(id));
     if (owned_card) {
-      owned_card->fused_skill_level = 1;  // unlocks the skill; there is no higher level
+      owned_card->fused_skill_level = 1;  // there is no higher level
     } else {
       user.putInventoryConquestUnitCard(*client_.items.find<InventoryUnitCardSKU>(id));
     }
   }
   shop_.removePackage(sku_.id);
-  offerDeckEditor(is_first_order);
+  offerDeckEditor(pack);
 }
 
 // Asks whether the player wants to see the new fusion cards.
-void ShopPurchase::offerDeckEditor(bool is_first_order) {
+void ShopPurchase::offerDeckEditor(const FusionPack& pack) {
   const core::Language& language = client_.language;
-  std::string_view order = language.tr("второго", "second");
-  if (is_first_order) order = language.tr("первого", "first");
   const std::string question = language.tr(
       "Вы получили полный набор из 20 Карт Слияния %1 порядка! Хотите открыть редактор колоды "
       "для их просмотра?",
       "You've received a full set of 20 Fusion Cards (%1 order)! Do you want to open the Deck "
       "Editor?",
-      {order});
+      {language.tr(pack.order)});
   const auto on_result = [&shop = shop_](bool yes) {
     if (yes) shop.leaveForDeck();
   };

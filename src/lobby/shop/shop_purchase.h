@@ -14,6 +14,7 @@ namespace lobby {
 
 class Client;
 class Shop;
+struct FusionPack;
 
 // Owned by its callbacks until the server has answered.
 class ShopPurchase : public std::enable_shared_from_this<ShopPurchase> {
@@ -29,17 +30,17 @@ class ShopPurchase : public std::enable_shared_from_this<ShopPurchase> {
   void explainFailure();
   void onSold();
   void track();
-  void addAndShow();
 
   // These add what was bought to the player's data, and show it.
+  void addAndShow();
   void openBooster(const InventoryBoosterSKU& booster);
   void openChest(const InventoryChestSKU& chest);
   void becomeVip(const InventoryVIPSKU& vip);
   void addCatalysts();
   void addExplorationPoints();
   void raiseRating();
-  void addFusedCards();
-  void offerDeckEditor(bool is_first_order);
+  void addFusedCards(const FusionPack& pack);
+  void offerDeckEditor(const FusionPack& pack);
   std::function<void()> trophyChestCallback();
 
   Client& client_;

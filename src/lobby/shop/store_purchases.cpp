@@ -5,10 +5,9 @@
 
 #include "gui/progress_wheel_widget.h"
 #include "lobby/client.h"
-#include "lobby/data/login_data.h"
 #include "lobby/device_alert.h"
 #include "lobby/dialogs/dialog_msg_box.h"
-#include "runtime/lists.h"
+#include "lobby/shop/paid_requests.h"
 #include "runtime/shape.h"
 
 namespace lobby {
@@ -16,34 +15,6 @@ namespace lobby {
 using gui::LAYER;
 using platform::InappPlatformCapabilities;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
-
-static constexpr char poll_transactions[] = "user.poll_pending_transactions";
-
-// Sends a request once. The callback gets null if the connection is broken.
-static void requestOnce(Client& client, const std::string& cmd, Record params,
-                        const net::AnswerCallback& on_answer) {
-  net::SentRequest request = client.server.Request(cmd, std::move(params), on_answer);
-  if (request.sent()) return;
-  request.ignoreAnswer();  // otherwise `on_answer` could be called twice
-  on_answer(nullptr);
-}
-
-void requestUntilAnswered(Client& client, const std::string& cmd, Record params,
-                          net::AnswerCallback on_answer) {
-  const std::weak_ptr<GameSession> session = client.session;
-  const auto try_again = [&client, session, cmd, params, on_answer] {
-    const bool is_session_over = client.session != session.lock();
-    if (!is_session_over) requestUntilAnswered(client, cmd, params, on_answer);
-  };
-  const auto on_attempt = [&client, session, on_answer, try_again](const RecordPtr& answer) {
-    const bool is_session_over = client.session != session.lock();
-    if (is_session_over) return;
-    if (answer) return on_answer(answer);
-    constexpr double seconds_between_attempts = 2;
-    client.loop.task.event(seconds_between_attempts, try_again);
-  };
-  requestOnce(client, cmd, params, on_attempt);
-}
 
 // Darkens the game and shows a turning wheel, as long as this object exists.
 class WaitingWheel {
@@ -102,7 +73,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
 
   // Called when the store has closed. If the server will credit the purchase, waits for its transaction.
   void onStoreClosed(bool credited) {
-    if (!credited) return end(nullptr);
+    if (!credited) return finish(nullptr);
     if (blocks_game_) waiting_wheel_.emplace(client_);
     pollTransaction(/*attempt=*/0);
   }
@@ -115,17 +86,18 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     // This notice explains to the player why the session is over.
     const Dialog_FatalMsgBox& fatal_notice = client_.dialogs.get<Dialog_FatalMsgBox>();
     if (has_new_session || client_.frame.isOpen(fatal_notice)) {
-      allowNextPurchase();
+      end();  // without a result, since the views that wait for it are closed
     } else {
       updateInputBlock();
     }
   }
 
-  // Ends this purchase for its owner, which destroys it after this turn of the loop.
-  void allowNextPurchase() {
+  // Unblocks the game and allows the next purchase. This object is destroyed after this turn of the loop.
+  void end() {
     client_.application.destroyLater(std::exchange(owner_.purchase_, nullptr));
     frame_listener_.remove();
     input_block_.reset();
+    waiting_wheel_.reset();
   }
 
   // Blocks all input, except for the store's own alert.
@@ -146,21 +118,21 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
       const std::shared_ptr<Purchase> purchase = self.lock();
       if (purchase) purchase->onPolled(attempt, answer);
     };
-    requestOnce(client_, poll_transactions, Record::object(), on_answer);
+    requestOnce(client_, "user.poll_pending_transactions", Record::object(), on_answer);
   }
 
-  // Ends the purchase if the server has credited it. Otherwise asks again after a while.
+  // Finishes the purchase if the server has credited it. Otherwise asks again after a while.
   void onPolled(int attempt, const RecordPtr& answer) {
     const bool is_over = owner_.purchase_.get() != this;
     if (is_over) return;
     const bool is_credited = answer && answer->contains("inapp_txn");
     if (is_credited) {
       const Record& txn = (*answer)["inapp_txn"];
-      return end(runtime::share(Record(txn)));
+      return finish(runtime::share(Record(txn)));
     }
 
     constexpr int last_attempt = 5;
-    if (attempt == last_attempt) return endUnfinished();
+    if (attempt == last_attempt) return postpone();
     const std::weak_ptr<Purchase> self = weak_from_this();
     const auto poll_again = [self, attempt] {
       const std::shared_ptr<Purchase> purchase = self.lock();
@@ -171,8 +143,8 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   }
 
   // Notifies the player that the items will come later.
-  void endUnfinished() {
-    close();
+  void postpone() {
+    end();
     client_.requests.renewSession();  // the items may have been credited just now
     const std::string_view message = client_.language.tr(
         "Чуточку терпения, ваша транзакция еще в обработке. Можно перезайти в приложение через "
@@ -183,15 +155,10 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   }
 
   // `txn` is null if nothing was bought.
-  void end(const RecordPtr& txn) {
-    close();
+  void finish(const RecordPtr& txn) {
+    end();
     if (!txn) client_.requests.renewSession();  // fetches items that were credited during this purchase
     on_result_(txn);
-  }
-
-  void close() {
-    allowNextPurchase();
-    waiting_wheel_.reset();
   }
 
   StorePurchases& owner_;
@@ -205,7 +172,8 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   runtime::Listener frame_listener_;
 };
 
-StorePurchases::StorePurchases(Client& client) : client_(client) {}
+StorePurchases::StorePurchases(Client& client)
+    : client_(client), deliveries_(client, [this](const Record& answer) { receiveTransaction(answer); }) {}
 StorePurchases::~StorePurchases() = default;
 
 void StorePurchases::inappPurchase(const platform::InappSKU& sku, ResultCallback on_result) {
@@ -282,80 +250,13 @@ void StorePurchases::modalPollPendingTransactions(ResultCallback on_result, cons
 // Transactions
 
 void StorePurchases::applyAndShowInappTransactionResult(const RecordPtr& txn, Callback on_close) {
-  const std::optional<CreditedGoods> new_goods = apply(*txn);
-  if (new_goods) {
-    show(*new_goods, on_close);
-  } else {
-    on_close();
-  }
-}
-
-// Adds the goods to the player's data, and returns them. Not set if this has been done before, because the
-// server repeats transactions until it receives the confirmation.
-std::optional<CreditedGoods> StorePurchases::apply(const Record& txn) {
-  const bool is_new_session = client_.session != deliveries_.session.lock();
-  if (is_new_session) deliveries_ = {.session = client_.session};
-
-  const std::string id = toText(member(txn, "id"));
-  if (!id.empty()) {
-    confirm(id);  // even if it is repeated, since the first confirmation may have got lost
-    const bool is_new = deliveries_.ids.insert(id).second;
-    if (!is_new) return {};
-  }
-
-  // Players who have paid see fewer advertisements. Even the reward for a video counts as a payment.
-  client_.session->login->last_donation_time = client_.loop.clock.now();
-  CreditedGoods goods(txn, client_.items);
-  goods.addToPlayer(client_);
-  return goods;
-}
-
-// Confirms that the items have arrived. Only then does the server add them to the player's record.
-void StorePurchases::confirm(const std::string& id) {
-  const auto on_answer = [this](const RecordPtr& answer) {
-    client_.requests.renewSession();  // the server's last data may not contain the items yet
-    receiveTransaction(*answer);      // the next one, if there is one
-  };
-  requestUntilAnswered(client_, poll_transactions, {{"received", id}}, on_answer);
+  deliveries_.deliver(*txn, on_close);
 }
 
 void StorePurchases::receiveTransaction(const Record& answer) {
   const Record& txn = member(answer, "inapp_txn");
-  const bool has_transaction = txn.is_object();
   const bool is_purchase_running = purchase_ != nullptr;  // it asks for its transaction itself
-  if (!has_transaction || is_purchase_running) return;
-  const std::optional<CreditedGoods> new_goods = apply(txn);
-  if (!new_goods) return;
-  deliveries_.queue.push_back(*new_goods);
-  showQueueWhenFree();
-}
-
-void StorePurchases::show(const CreditedGoods& goods, const Callback& on_close) {
-  deliveries_.is_showing = true;
-  goods.show(client_, [this, on_close] { showNext(on_close); });
-}
-
-// Shows the goods of the next transaction, if one has arrived in the meantime. Otherwise calls `on_close`.
-void StorePurchases::showNext(const Callback& on_close) {
-  deliveries_.is_showing = false;
-  if (deliveries_.queue.empty()) return on_close();
-  const CreditedGoods goods = runtime::takeFirst(deliveries_.queue);
-  show(goods, on_close);
-}
-
-// Shows the goods in the queue, one transaction after another, as soon as nothing else occupies the player.
-void StorePurchases::showQueueWhenFree() {
-  // While a transaction is shown, there is nothing to do here: when its dialogs close, the queue follows.
-  const auto has_to_show = [this] { return !deliveries_.queue.empty() && !deliveries_.is_showing; };
-  const auto can_end_waiting = [this, has_to_show] {
-    // A lesson would keep the player from closing the dialog.
-    const bool is_player_free = client_.frame.isIdle() && !client_.frame.tutorialRuns();
-    return is_player_free || !has_to_show();
-  };
-  const auto show_queue = [this, has_to_show] {
-    if (has_to_show()) showNext(/*on_close=*/[] {});
-  };
-  client_.callWhen(can_end_waiting, show_queue);
+  if (txn.is_object() && !is_purchase_running) deliveries_.deliverWhenFree(txn);
 }
 
 }  // namespace lobby

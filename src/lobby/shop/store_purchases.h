@@ -1,28 +1,19 @@
-// Purchases for money. The device's store takes the payment and notifies the game server. The client asks the
-// server for the items, and adds them itself.
+// Purchases for money:
+// 1. The device's store takes the payment and notifies the game server.
+// 2. When the store has closed, the client asks the server for the transaction until it is there.
+// 3. The caller gets the transaction, and lets it be delivered.
 #pragma once
 
-#include <deque>
 #include <functional>
 #include <memory>
-#include <optional>
-#include <set>
-#include <string>
 
-#include "lobby/shop/credited_goods.h"
-#include "net/bayeux_server_backend.h"
+#include "lobby/shop/deliveries.h"
 #include "platform/inapp_purchase.h"
 #include "runtime/record.h"
 
 namespace lobby {
 
 class Client;
-class GameSession;
-
-// For things that the player has already paid for: repeats the request every 2 s until there is an answer,
-// while the session lasts.
-void requestUntilAnswered(Client& client, const std::string& cmd, runtime::Record params,
-                          net::AnswerCallback on_answer);
 
 class StorePurchases {
  public:
@@ -57,20 +48,6 @@ class StorePurchases {
   void openStore(const platform::InappSKU& sku, const runtime::Record& order, StoreCallback on_closed);
   platform::InappPurchaseAttachment attachmentFor(const platform::InappSKU& sku,
                                                   const runtime::Record& order) const;
-
-  std::optional<CreditedGoods> apply(const runtime::Record& txn);
-  void confirm(const std::string& id);
-  void show(const CreditedGoods& goods, const Callback& on_close);
-  void showNext(const Callback& on_close);
-  void showQueueWhenFree();
-
-  // What the server has credited since the login
-  struct Deliveries {
-    std::weak_ptr<GameSession> session;
-    std::set<std::string> ids = {};        // of the transactions
-    std::deque<CreditedGoods> queue = {};  // goods that the player has received, but not seen yet
-    bool is_showing = false;
-  };
 
   Client& client_;
   std::shared_ptr<Purchase> purchase_;  // null if there is no purchase

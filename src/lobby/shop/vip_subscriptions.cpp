@@ -5,7 +5,7 @@
 
 #include "lobby/client.h"
 #include "lobby/screens/screen_shop.h"
-#include "lobby/shop/store_purchases.h"
+#include "lobby/shop/paid_requests.h"
 
 namespace lobby {
 
@@ -62,13 +62,12 @@ static Metric::Id metricOf(platform::InappSubscriptionAction action) {
 
 // Asks the store to change the subscription, and then the server for the result.
 void VipSubscriptions::subscribe(platform::InappSubscriptionAction action, const std::string& id) {
-  pending_.cancel();  // drops an earlier request, since the store only answers the last one
-  const runtime::Done finish = client_.completion([this] { resumeWaitingCaller(); });
-  pending_ = finish;  // counts as empty once `finish` is called
+  on_processed_.cancel();  // of an earlier request, since the store only answers the last one
+  on_processed_ = client_.completion([this] { resumeWaitingCaller(); });
 
-  const auto on_fetched = [this, finish](const RecordPtr& answer) {
+  const auto on_fetched = [this, on_processed = on_processed_](const RecordPtr& answer) {
     onChanged(answer);
-    finish();  // does nothing if a later request has cancelled this one
+    on_processed();  // does nothing if a later request has cancelled it
   };
   const auto on_store_closed = [this, action, on_fetched](const std::string* subscription) {
     const bool is_confirmed = subscription && !subscription->empty();
@@ -89,30 +88,33 @@ void VipSubscriptions::onChanged(const RecordPtr& answer) {
 }
 
 void VipSubscriptions::callWhenDecided(const runtime::Done& resume_caller) {
-  const bool is_decided = !pending_;
-  if (is_decided) return resume_caller();
-  resume_waiting_caller_.cancel();  // from an earlier visit to the shop
-  resume_waiting_caller_ = resume_caller;
-  caller_screen_ = client_.frame.screen();
+  const bool is_processing = static_cast<bool>(on_processed_);
+  if (!is_processing) return resume_caller();
+  waiting_caller_.resume.cancel();  // from an earlier visit to the shop
+  waiting_caller_ = {.screen = client_.frame.screen(), .resume = resume_caller};
 }
 
 // Called when the result of a subscription is there.
 void VipSubscriptions::resumeWaitingCaller() {
-  const runtime::Done resume_caller = std::exchange(resume_waiting_caller_, {});
-  const Screen* caller_screen = caller_screen_;
-  const auto resume_when_idle = [this, resume_caller, caller_screen] {
+  const WaitingCaller caller = std::exchange(waiting_caller_, {});
+  if (caller.resume) resumeWhenIdle(caller);
+}
+
+// Waits until the player has closed all dialogs. If the player leaves the screen instead, it isn't resumed.
+void VipSubscriptions::resumeWhenIdle(const WaitingCaller& caller) {
+  const auto try_to_resume = [this, caller] {
     constexpr bool call_again = true, done = false;
-    if (!resume_caller) return done;  // no caller had to wait, or the session has ended
-    const bool has_player_left = client_.frame.screen() != caller_screen;
+    if (!caller.resume) return done;  // the session has ended
+    const bool has_player_left = client_.frame.screen() != caller.screen;
     if (has_player_left) {
-      resume_caller.cancel();  // callbacks that are neither called nor cancelled are reported as errors
+      caller.resume.cancel();  // callbacks that are neither called nor cancelled are reported as errors
       return done;
     }
     if (!client_.frame.isIdle()) return call_again;
-    resume_caller();
+    caller.resume();
     return done;
   };
-  client_.loop.task.runEachFrame(resume_when_idle);
+  client_.loop.task.runEachFrame(try_to_resume);
 }
 
 }  // namespace lobby

@@ -36,13 +36,20 @@ class VipSubscriptions {
   void store(const runtime::RecordPtr& answer);
   void subscribe(platform::InappSubscriptionAction action, const std::string& id);
   void onChanged(const runtime::RecordPtr& answer);
+
+  // A screen that waits until the store has processed a subscription
+  struct WaitingCaller {
+    const Screen* screen = nullptr;
+    runtime::Done resume = {};
+  };
   void resumeWaitingCaller();
+  void resumeWhenIdle(const WaitingCaller& caller);
 
   Client& client_;
-  runtime::RecordPtr fetched_;           // the server's last answer; null if there was none during this visit
-  runtime::Done pending_;                // set while the store is processing a subscription
-  runtime::Done resume_waiting_caller_;  // of a screen that waits for this subscription
-  const Screen* caller_screen_ = nullptr;  // that screen
+  runtime::RecordPtr fetched_;  // the server's last answer; null if there was none during this visit
+  // Called when the store has processed the player's last request; empty if it isn't processing any
+  runtime::Done on_processed_;
+  WaitingCaller waiting_caller_;  // empty if no screen waits
 };
 
 }  // namespace lobby
