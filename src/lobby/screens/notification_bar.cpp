@@ -19,7 +19,10 @@ static std::shared_ptr<runtime::Filter> shadowBelow() {
 }
 
 NotificationBar::NotificationBar(Gui& gui) : gui_(gui), icon_shadow_(shadowBelow()) {
-  const auto on_click = [this](const runtime::PointerEvent& event) { onClick(*event.target); };
+  const auto on_click = [this](const runtime::PointerEvent& event) {
+    constexpr std::nullptr_t usual_sound = nullptr;
+    gui_.ClickHandlerShim(usual_sound, [&] { open(*event.target); });
+  };
   clicks_ = gui::addClickListener(gui, *this, on_click);
 }
 
@@ -41,14 +44,12 @@ void NotificationBar::fitInto(double height) {
   reconstructNotificationBar();
 }
 
-void NotificationBar::onClick(const runtime::DisplayObject& icon) {
+// Does nothing if the icon's notification has just disappeared.
+void NotificationBar::open(const runtime::DisplayObject& icon) {
   for (const Entry* entry : entriesInBar()) {
     const auto notification = entry->notification;  // a copy, since the callback may clear the list
     const bool is_clicked = notification->getIcon(notification_size).get() == &icon;
-    if (!is_clicked) continue;
-    constexpr std::nullptr_t usual_sound = nullptr;
-    gui_.ClickHandlerShim(usual_sound, [&] { notification_click_fn(*notification); });
-    return;
+    if (is_clicked) return notification_click_fn(*notification);
   }
 }
 

@@ -32,7 +32,7 @@ class NotificationBar : public runtime::Container {
     std::shared_ptr<LobbyNotification> notification;
     std::optional<State> state;  // not set before the first frame
   };
-  void onClick(const runtime::DisplayObject& icon);
+  void open(const runtime::DisplayObject& icon);
   void reconstructNotificationBar();
   std::vector<const Entry*> entriesInBar() const;
   static std::size_t leastImportant(const std::vector<const Entry*>& entries);
