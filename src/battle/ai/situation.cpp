@@ -65,8 +65,8 @@ void Situation::addCardOfHand(CardObject* card) {
 std::vector<CardObjectUnit*> Situation::placeableUnits() const {
   std::vector<CardObjectUnit*> units;
   for (CardObjectUnit* unit : unitsInHand) {
-    // This draws a cell for each unit, although nobody uses it. Without these draws, battles with the same
-    // seed would take another course.
+    // This draws an unused cell for each unit. Without these draws, battles with the same seed would take
+    // another course.
     const bool fitsSomewhere = placeAnywhere(unit).isFound();
     if (fitsSomewhere) units.push_back(unit);
   }

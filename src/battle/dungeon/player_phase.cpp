@@ -134,9 +134,9 @@ void PlayerPhase::Step(std::vector<CardCell*> path) {
   room_.playerUnit()->SetDestination(nextCell.x, nextCell.y, Movement::smooth, onArrival);
 }
 
-// Called when the hero has reached a cell of his path. First he walks on, or his walk ends and the traps
-// move. Then he takes the items on the cell. Last, the blades near it hit him, even those that have only just
-// been extended.
+// Called when the hero has reached a cell of the path. First the walk continues, or it ends and the traps
+// move. Then items on the cell take effect. Last, the blades near it hit the hero, even those that have only
+// just been extended.
 void PlayerPhase::Arrive(const std::vector<CardCell*>& remainingPath) {
   if (room_.mode.isEnded) return;
   if (isAtPrize()) return room_.mode.TakePrize();  // ends the run
