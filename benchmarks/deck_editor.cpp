@@ -20,7 +20,8 @@ struct Editor {
       : application({.display = draws ? runtime::Application::Display::offscreen
                                       : runtime::Application::Display::none,
                      .folder = applicationFolder()}) {
-    // Nobody else may change the catalogue's lists, but no tier has this many cards.
+    // The catalogue's lists are constant, but no tier has enough cards to measure long lists. So this changes
+    // one of them nevertheless.
     const lobby::ItemIds& cardsOfTier = lobby.session.items.cards_by_tier[1].units;
     auto& units = const_cast<lobby::ItemIds&>(cardsOfTier);
     const lobby::ItemIds once = lobby.session.items.unit_cards;

@@ -84,7 +84,7 @@ int sumOfCornersToEmptyCells(const CardObjectUnit& unit) {
 // How easily the player can attack a unit
 struct Exposure {
   int emptyCellsAround;  // where the player can place an attacker
-  int sumOfCorners;      // of the unit's corners towards these cells
+  int sumOfCorners;      // only the corners of the unit that face these cells
 
   // If only one of the two values is worse, this isn't enough to prefer a unit to an earlier one.
   bool isWorseThan(const Exposure& other) const {
@@ -95,7 +95,7 @@ struct Exposure {
 // Finds the strongest weapon for an unarmed unit that has weak corners towards many empty cells.
 Placement GetWeaponForDefend(const Situation& situation) {
   Placement best;
-  Exposure worstExposure{};  // of the unit in `best`
+  Exposure worstExposure{};  // how easily the unit in `best` can be attacked
   for (const CardObjectUnit* unit : unitsToArm(situation)) {
     const bool isArmed = unit->equipment.weaponPower() > 0;
     if (isArmed) continue;

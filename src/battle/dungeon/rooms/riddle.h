@@ -1,6 +1,6 @@
-// The riddle of a room: the hero should end his walks on the elements fire, water, earth and air in the right
-// order, which is the key to the riddle. Notes in the room show it. A step on a wrong element blocks the
-// chests until the next right one, and activates traps.
+// The riddle of a room: the hero's walks have to end on the elements fire, water, earth and air in the right
+// order. This order is the key to the riddle, and notes in the room show it. A step on a wrong element blocks
+// the chests until the next right one, and activates traps.
 #pragma once
 
 #include <memory>

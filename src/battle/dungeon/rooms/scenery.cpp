@@ -21,7 +21,7 @@ namespace {
 constexpr const char* rock = "floor_rock";
 bool isRock(const RoomObject& tile) { return tile.name == rock; }  // surrounds the room
 bool isOfFloor(const RoomObject& tile) { return tile.name.starts_with("floor_"); }
-bool isTrack(const RoomObject& tile) { return tile.name.starts_with("track_"); }                 // of a trap
+bool isTrack(const RoomObject& tile) { return tile.name.starts_with("track_"); }  // on which a trap moves
 bool isHollow(const RoomObject& tile) { return tile.name.find("hollow") != std::string::npos; }  // a dent
 // Whether units can walk there
 bool isRoomFloor(const RoomObject& tile) {

@@ -89,7 +89,7 @@ void DungeonSkillsManager::Arm(int slot, const HeroSkill& skill) {
   GlowReachableCells();
 }
 
-// Some skills change the hero's speed, and with it the cells that he can reach.
+// Highlights them again, since some skills change the hero's speed, and with it the reachable cells.
 void DungeonSkillsManager::GlowReachableCells() {
   PlayerPhase& playerPhase = mode_.room()->playerPhase;
   if (playerPhase.canWalk()) playerPhase.GlowCells();
