@@ -6,6 +6,7 @@
 #include "lobby/rules/enums.h"
 #include "lobby/screens/dialog_lottery.h"
 #include "lobby/screens/screen_bank.h"
+#include "lobby/screens/screen_booster.h"
 #include "lobby/screens/screen_shop.h"
 #include "sample_lobby.h"
 
@@ -146,6 +147,23 @@ TEST_F(ShopViews, BankShowsDiscountsAndGiftsOfThePackagesThatAreSold) {
   products.resize(2);
   bank.fillup(lobby.session, products, /*on_purchase_attempt=*/{}, /*on_gamblechest_info=*/{});
   EXPECT_FALSE(bank.displayObject("wg_slot3").visible) << "only two packages are left";
+}
+
+TEST_F(ShopViews, SkippedBoosterAnimationReportsOpenCardsAtOnceAndInTheNextFrame) {
+  lobby.show("screen_booster");
+  Screen_Booster& screen = lobby.screens.get<Screen_Booster>();
+  const lobby::AllItemsDatabase& items = lobby.session.items;
+  const auto& booster = *items.find<InventoryBoosterSKU>("booster_3");
+  const auto* card = items.find<InventorySpecialCardSKU>("sp_red_banish");
+  int timesOpened = 0;
+  screen.fillup(lobby.icons, booster, {card}, /*card_click_fn=*/{}, /*on_open=*/[&] { ++timesOpened; });
+
+  screen.showAll();
+  EXPECT_EQ(timesOpened, 1);
+  wait(20ms);
+  EXPECT_EQ(timesOpened, 2);
+  wait(1s);
+  EXPECT_EQ(timesOpened, 2) << "only these two frames should report them";
 }
 
 // The wheel turns for 10 seconds. Then the slot of the prize blinks for 1.5 seconds.

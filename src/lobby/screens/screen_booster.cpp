@@ -30,27 +30,25 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
   }
 }
 
-void Screen_Booster::startAnimation() { showBooster(/*start=*/gui.loop.clock.now()); }
-
-void Screen_Booster::showAll() {
-  constexpr double long_ago = -1e9;  // so that all steps of the animation are over
-  showBooster(/*start=*/long_ago);
-  update();  // now, since the cards would be face down until the next frame
-}
-
-// Shows the opening booster and its cards. `start` is when it began to open, on the game clock.
-void Screen_Booster::showBooster(double start) {
+void Screen_Booster::startAnimation() {
   cleanup();  // ends the previous animation
-  start_ = start;
+  start_ = gui.loop.clock.now();
   const std::string layout = gui.application.files.readText("assets/gui/asset_booster_anim_png.layout");
   const std::vector pictures{gui.picture("asset_booster_anim_png")};
   booster_anim_ = std::make_shared<SpriteAnimation>(gui.loop.clock, pictures, layout);
   booster_anim_->smoothing = true;  // since it is drawn larger than its frames
-  booster_anim_->playback.start(start);
+  booster_anim_->playback.start(start_);
   wg_anim_pad_.addChild(booster_anim_);
   btn_back.setEnabled(false);
   // Calls `update` once a frame, until it returns false.
   gui.loop.task.runNamedEachFrame(animation_task, [this] { return update(); });
+}
+
+void Screen_Booster::showAll() {
+  startAnimation();
+  start_ = -1e9;  // so long ago that all steps of the animation are over
+  booster_anim_->playback.start(start_);
+  update();  // now, since the cards would be face down until the next frame
 }
 
 void Screen_Booster::cleanup() {

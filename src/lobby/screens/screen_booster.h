@@ -30,7 +30,6 @@ class Screen_Booster : public Screen {
   TextField& lbl_info = child("lbl_info");      // the headline
 
  private:
-  void showBooster(double start);
   bool update();
 
   std::array<BoosterCard, 7> cards_ = children("wg_slot");
