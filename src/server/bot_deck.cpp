@@ -57,7 +57,7 @@ static std::string drawUnfusedCard(Game& game, const lobby::ItemIds& cards, cons
 static const lobby::CatalogueList* replacementsFor(const std::string& card, const Player& player) {
   const lobby::AllItemsDatabase& items = player.rules.items;
   std::uint32_t tier = items.find<lobby::InventoryCardSKU>(card)->tier;
-  if (tier == 0) tier = player.league() + 1;  // leagues count from 0, tiers from 1
+  if (tier == 0) tier = lobby::highestTierIn(player.league());
   const lobby::CategorizedCardSet& cardsOfTier = items.cards_by_tier[tier];
   if (runtime::holds(items.unit_cards, card)) return &cardsOfTier.units;
   if (runtime::holds(items.spell_cards, card)) return &cardsOfTier.spells;

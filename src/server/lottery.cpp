@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
+#include "lobby/rules/card_rules.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/resources.h"
 #include "lobby/rules/user_keys.h"
@@ -33,7 +34,7 @@ static std::vector<std::string> cardsFor(const Player& player, const std::string
   const lobby::AllItemsDatabase& items = player.rules.items;
   std::vector<std::string> cards;
   if (prize == "fused_unit_reachable") {
-    const std::uint32_t highestTier = player.league() + 1;  // leagues count from 0, tiers from 1
+    const std::uint32_t highestTier = lobby::highestTierIn(player.league());
     for (std::uint32_t tier = 1; tier <= highestTier; ++tier) addMissingFusedUnits(player, tier, cards);
   }
   if (prize == "fused_unit_top") addMissingFusedUnits(player, lobby::CardTierType::TIER5, cards);

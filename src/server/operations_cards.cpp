@@ -22,7 +22,7 @@ namespace server {
 // Throws a CodedRefusal if the player can't have this deck.
 static void demandAllowedDeck(const lobby::DeckPreset& deck, const Player& player) {
   using lobby::DeckPreset;
-  const std::uint32_t highestTier = player.league() + 1;  // leagues count from 0, tiers from 1
+  const std::uint32_t highestTier = lobby::highestTierIn(player.league());
   for (const auto& [id, copies] : deck.allIds()) {
     const auto* card = player.rules.items.find<lobby::InventoryCardSKU>(id);
     answerErrorUnless(card && player.ownsCard(id), "card_not_owned");

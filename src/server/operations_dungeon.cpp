@@ -4,6 +4,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
+#include "lobby/rules/card_rules.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/inventory_item.h"
 #include "lobby/rules/login_keys.h"
@@ -22,7 +23,7 @@ namespace server {
 // The total power of the player's units. The lobby computes the same sum for the health of heroes.
 static double powerOfUnits(const Player& player) {
   const lobby::AllItemsDatabase& items = player.rules.items;
-  const std::uint32_t highestTier = player.league() + 1;  // leagues count from 0, tiers from 1
+  const std::uint32_t highestTier = lobby::highestTierIn(player.league());
   double power = 0;
   for (const std::string& id : items.unit_cards) {
     const auto* kind = items.find<lobby::InventoryUnitCardSKU>(id);

@@ -5,6 +5,7 @@
 
 #include "lobby/battles/card_pile.h"
 #include "lobby/rules/all_items_database.h"
+#include "lobby/rules/card_rules.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/inventory_item.h"
 
@@ -24,7 +25,7 @@ struct BossCard {
 static std::vector<BossCard> cardsForBoss(std::uint32_t category, const AllItemsDatabase& items,
                                           const BossDeckLimits& limits, runtime::PRNG& level_chance) {
   std::vector<BossCard> cards;
-  const std::uint32_t best_tier = limits.league + 1;  // league 0 can use the cards of tier 1
+  const std::uint32_t best_tier = highestTierIn(limits.league);
   for (std::uint32_t tier = best_tier; tier >= 1; --tier) {
     for (const std::string& id : items.cards_by_tier[tier].retrieve(category)) {
       // Drawn even for cards that are skipped below, because the levels of the next cards depend on the

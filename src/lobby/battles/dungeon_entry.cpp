@@ -5,6 +5,7 @@
 
 #include "bridge/battle_kinds.h"
 #include "lobby/data/game_session.h"
+#include "lobby/rules/card_rules.h"
 #include "lobby/rules/enums.h"
 #include "runtime/lists.h"
 #include "runtime/log.h"
@@ -34,7 +35,7 @@ DungeonEntry::DungeonEntry(const Record& answer)
 
 // The power of the player's units by element, without cards above the player's league
 static std::array<std::uint32_t, CardElementType::MAX_ELEMENTS> elementalPower(const GameSession& session) {
-  const std::uint32_t highest_tier = session.user.league() + 1;  // leagues count from 0, tiers from 1
+  const std::uint32_t highest_tier = highestTierIn(session.user.league());
   std::array<std::uint32_t, CardElementType::MAX_ELEMENTS> power{};
   for (const std::string& id : session.items.unit_cards) {
     const auto* kind = session.items.find<InventoryUnitCardSKU>(id);

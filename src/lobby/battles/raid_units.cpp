@@ -5,6 +5,7 @@
 
 #include "lobby/battles/battle_cards.h"
 #include "lobby/battles/card_pile.h"
+#include "lobby/rules/card_rules.h"
 #include "lobby/rules/inventory_item.h"
 #include "runtime/lists.h"
 
@@ -25,7 +26,7 @@ struct Unit {
 static DeckPreset make_custom_deck_preset(const AllItemsDatabase& items, std::uint32_t league,
                                           const RaidForces& forces, runtime::PRNG& chance) {
   DeckPreset deck(items);
-  const std::uint32_t highest_tier = league + 1;  // leagues count from 0, tiers from 1
+  const std::uint32_t highest_tier = highestTierIn(league);
   for (std::uint32_t tier = 1; tier <= highest_tier; ++tier) {
     for (const std::string& id : items.cards_by_tier[tier].units) {
       const auto* unit = items.find<InventoryUnitCardSKU>(id);

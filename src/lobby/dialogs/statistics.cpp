@@ -7,6 +7,7 @@
 #include "lobby/data/clan.h"
 #include "lobby/data/game_session.h"
 #include "lobby/data/login_data.h"
+#include "lobby/rules/card_rules.h"
 #include "lobby/rules/enums.h"
 #include "runtime/text.h"
 
@@ -81,7 +82,7 @@ static StatsPage adventuresPage(const PlayerStats& stats, const core::Language& 
 static std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> bestUnits(const User& player,
                                                                                  const GameSession& session) {
   std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> best{};
-  const std::uint32_t highest_tier = player.league() + 1;  // the league admits no cards of higher tiers
+  const std::uint32_t highest_tier = highestTierIn(player.league());
   for (const std::string& id : session.items.unit_cards) {
     const auto* card = dynamic_cast<const InventoryUnitCard*>(player.inventoryCard(id));
     const bool is_admitted = card && card->sku().tier <= highest_tier;

@@ -9,6 +9,10 @@
 
 namespace lobby {
 
+std::uint32_t highestTierIn(std::uint32_t league) {
+  return league + 1;  // leagues count from 0, tiers from 1
+}
+
 static bool isUnit(const InventoryCardSKU& card) { return card.category() == CardCategoryType::UNIT; }
 
 const char* workshopOf(const InventoryCardSKU& card) {
@@ -85,7 +89,7 @@ std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardS
 
 std::array<std::uint32_t, 3> clanWarPowers(const InventoryCardSKU& card, std::uint32_t level,
                                            std::uint32_t limit_bonus, std::uint32_t league) {
-  const std::uint32_t highest_tier = league + 1;
+  const std::uint32_t highest_tier = highestTierIn(league);
   if (card.tier > highest_tier) return {};
 
   if (const auto* sku = dynamic_cast<const InventoryUnitCardSKU*>(&card)) {

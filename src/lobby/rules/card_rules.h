@@ -1,5 +1,5 @@
-// The rules of upgrading and fusing cards, and their powers in clan wars. The lobby shows these values, and
-// the game server enforces them.
+// The rules of using, upgrading and fusing cards, and their powers in clan wars. The lobby shows these
+// values, and the game server enforces them.
 #pragma once
 
 #include <array>
@@ -10,6 +10,9 @@ namespace lobby {
 
 struct InventoryCardSKU;
 struct ServerVariables;
+
+// The highest tier of cards that players of this league can use
+std::uint32_t highestTierIn(std::uint32_t league);
 
 // The building that upgrades such a card: the smith for units, the arsenal for other cards
 const char* workshopOf(const InventoryCardSKU& card);

@@ -38,7 +38,7 @@ void DeckCard::update(ItemIcons& icons, GameSession& session, const InventoryCar
 DeckCard::Look DeckCard::lookOf(const InventoryCardSKU& card, GameSession& session) {
   User& user = session.user;
   const InventoryCard* item = user.inventoryCard(card.id);  // null if the player lacks the card
-  const std::uint32_t highest_tier = user.league() + 1;     // leagues count from 0, tiers from 1
+  const std::uint32_t highest_tier = highestTierIn(user.league());
 
   Look look;
   look.owned = item != nullptr;

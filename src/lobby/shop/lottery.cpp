@@ -6,6 +6,7 @@
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
 #include "lobby/rewards.h"
+#include "lobby/rules/card_rules.h"
 #include "lobby/rules/resources.h"
 #include "lobby/screens/dialog_lottery.h"
 #include "lobby/shop/store_purchases.h"
@@ -104,7 +105,7 @@ static Record missingFusedUnits(const GameSession& session, std::uint32_t first_
 
 // Returns the parameters of the lottery's requests: unit cards that the player could still win.
 static Record cardsToWin(const GameSession& session) {
-  const std::uint32_t highest_tier = session.user.league() + 1;  // league 0 can use the cards of tier 1
+  const std::uint32_t highest_tier = highestTierIn(session.user.league());
   const Record reachable_units = missingFusedUnits(session, CardTierType::TIER1, highest_tier);
   const Record top_units = missingFusedUnits(session, CardTierType::TIER5, CardTierType::TIER5);
   return {{"reachable_fused_units", reachable_units}, {"top_fused_units", top_units}};
