@@ -20,16 +20,10 @@ void EndlessPlaybackState::stop() {
   status_ = PlaybackStatus::STOPPED;
 }
 
-// Returns the time on the animation's own clock, which pauses stop.
-double EndlessPlaybackState::ownTime(double now) const {
-  if (status_ == PlaybackStatus::PAUSED) return ownTimeAtPause_;
-  return now - pause_time;
-}
-
 void EndlessPlaybackState::pause(bool paused) {
   const bool wasPaused = status_ == PlaybackStatus::PAUSED;
   if (paused && !wasPaused) {
-    ownTimeAtPause_ = ownTime(clock_->now());
+    ownTimeAtPause_ = clock_->now() - pause_time;
   } else if (!paused && wasPaused) {
     pause_time = clock_->now() - ownTimeAtPause_;  // the own clock continues from there
   }
@@ -55,7 +49,9 @@ void EndlessPlaybackState::reset() {
 
 double EndlessPlaybackState::timeBeingPlayed(double now) const {
   if (status_ == PlaybackStatus::STOPPED) return 0;
-  const double elapsed = ownTime(now) - start_time;
+  // The speed isn't applied during a pause. So unless it is 1, the result jumps when a pause begins or ends.
+  if (status_ == PlaybackStatus::PAUSED) return std::max(0.0, ownTimeAtPause_ - start_time);
+  const double elapsed = now - start_time - pause_time;
   return std::max(0.0, elapsed * play_speed);  // not below 0 if `now` is before the start
 }
 

@@ -42,8 +42,6 @@ class EndlessPlaybackState {
   unsigned play_type = Playback::NORMAL;
 
  private:
-  double ownTime(double now) const;
-
   double start_time = 0, play_speed = 1;
   // Pauses stop the animation's own clock. It is behind the game clock by the length of all earlier pauses.
   double pause_time = 0;

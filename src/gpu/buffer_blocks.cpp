@@ -40,6 +40,11 @@ DynamicIndexBufferBlock::~DynamicIndexBufferBlock() {
   buffer().upload();
 }
 
+std::span<std::byte> DynamicIndexBufferBlock::lock() {
+  position = 0;
+  return BufferBlock::lock();
+}
+
 void DynamicIndexBufferBlock::writeTriangle(std::size_t baseVertex, std::uint16_t idx1, std::uint16_t idx2,
                                             std::uint16_t idx3) {
   writeTriangles(baseVertex, std::array{idx1, idx2, idx3});
@@ -51,14 +56,14 @@ void DynamicIndexBufferBlock::writeTriangles(std::size_t baseVertex, std::span<c
   const std::span<const std::uint16_t> following = indices.subspan(3 * firstTriangle);
   const std::size_t numTriangles = triangles.value_or(following.size() / 3);
   const std::span<const std::uint16_t> chosen = following.first(3 * numTriangles);
-  ASSERT(position_ + chosen.size() <= count(), "the block is too short for these triangles");
+  ASSERT(position + chosen.size() <= count(), "the block is too short for these triangles");
 
   std::vector<std::uint16_t> shifted(chosen.begin(), chosen.end());
   for (std::uint16_t& index : shifted) index = static_cast<std::uint16_t>(index + baseVertex);
-  const std::size_t positionInBuffer = first() + position_;
+  const std::size_t positionInBuffer = first() + position;
   const std::size_t offsetInBytes = positionInBuffer * sizeof(std::uint16_t);
   buffer().fillup(offsetInBytes, std::as_bytes(std::span(shifted)));
-  position_ += shifted.size();
+  position += shifted.size();
 }
 
 // Returns null if the buffer has no gap that is large enough.

@@ -45,7 +45,7 @@ class BufferBlock {
   std::size_t count() const { return count_; }
   ManagedBuffer& buffer() const { return *sharedBuffer_->buffer; }
   const SharedBufferPtr& sharedBuffer() const { return sharedBuffer_; }
-  std::span<std::byte> lock();  // returns the whole block; write to it before the next draw
+  virtual std::span<std::byte> lock();  // returns the whole block; write to it before the next draw
 
  private:
   const SharedBufferPtr sharedBuffer_;
@@ -60,17 +60,14 @@ class DynamicIndexBufferBlock : public BufferBlock {
   using BufferBlock::BufferBlock;
   ~DynamicIndexBufferBlock() override;
 
+  std::span<std::byte> lock() override;  // also sets `position` back to the block's beginning
+  std::size_t position = 0;              // the next triangle is written at this index of the block
   // `baseVertex` is added to each index.
   void writeTriangle(std::size_t baseVertex, std::uint16_t idx1, std::uint16_t idx2, std::uint16_t idx3);
   // Writes some of the triangles that `indices` describes, from `firstTriangle` on. `triangles` is their
   // number; if it isn't set, all that follow are written.
   void writeTriangles(std::size_t baseVertex, std::span<const std::uint16_t> indices,
                       std::size_t firstTriangle = 0, std::optional<std::size_t> triangles = {});
-  // The next triangle is written at this index of the block, in place of an earlier one.
-  void continueAt(std::size_t position) { position_ = position; }
-
- private:
-  std::size_t position_ = 0;
 };
 
 class HardwareBufferBlockManager {

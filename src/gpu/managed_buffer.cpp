@@ -29,17 +29,15 @@ std::span<std::byte> ManagedBuffer::lock(std::size_t offsetBytes, std::size_t si
   return std::span(content_).subspan(offsetBytes, sizeBytes);
 }
 
-// Extends a known range that overlaps or touches this one. So there are few ranges, even if the same parts
-// are written again and again.
+// If a known range ends where this one begins, it is extended, since a buffer is often written from its
+// beginning to its end.
 void ManagedBuffer::addDirtyRange(std::size_t begin, std::size_t end) {
-  for (auto& [knownBegin, knownEnd] : dirtyRanges_) {
-    const bool touchesKnown = begin <= knownEnd && end >= knownBegin;
-    if (!touchesKnown) continue;
-    knownBegin = std::min(knownBegin, begin);
-    knownEnd = std::max(knownEnd, end);
-    return;
+  const auto previous = std::ranges::find(dirtyRanges_, begin, &Range::second);
+  if (previous != dirtyRanges_.end()) {
+    previous->second = end;
+  } else {
+    dirtyRanges_.emplace_back(begin, end);
   }
-  dirtyRanges_.emplace_back(begin, end);
 }
 
 void ManagedBuffer::fillup(std::size_t offsetBytes, std::span<const std::byte> source) {

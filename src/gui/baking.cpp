@@ -99,10 +99,12 @@ bool ApplyFilterToBackground(runtime::Application& application, runtime::Contain
 }
 
 void ApplyFilterToExtractedBackground(runtime::Application& application, runtime::Container& container,
-                                      const FilterPtr& filter, const std::vector<DisplayObject*>& children,
+                                      const FilterPtr& filter, const std::vector<int>& children,
                                       double yOffset) {
   runtime::Container extracted;
-  for (DisplayObject* child : children) extracted.addChild(*child);  // also removes it from the container
+  for (const int index : children) {
+    extracted.addChild(container.childAt(index));  // also removes the child from the container
+  }
   const ImagePtr image = BakeWithFilter(application, extracted, filter);
   image->y += yOffset;
   container.addChildAt(image, 0);

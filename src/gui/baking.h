@@ -28,11 +28,11 @@ ImagePtr BakeWithFilter(runtime::Application& application, const runtime::Displa
 // Replaces the container's first shape by a filtered picture of it; returns false if there is none.
 bool ApplyFilterToBackground(runtime::Application& application, runtime::Container& container,
                              const FilterPtr& filter);
-// Replaces some of the container's children by one filtered picture of them, below all other children. The
-// picture is moved down by `yOffset`.
+// Replaces the children with these indices by one filtered picture of them, below all other children. Each
+// removal lowers the indices of the children above: {0, 0} are the two lowest ones. The picture is moved down
+// by `yOffset`.
 void ApplyFilterToExtractedBackground(runtime::Application& application, runtime::Container& container,
-                                      const FilterPtr& filter,
-                                      const std::vector<runtime::DisplayObject*>& children,
+                                      const FilterPtr& filter, const std::vector<int>& children,
                                       double yOffset = 0);
 
 }  // namespace gui

@@ -33,7 +33,7 @@ void ScrollController::addScrollControl(runtime::Container& content, runtime::Co
     gui_.application.log.write("ScrollController Error - This controller is already in use.");
     return;
   }
-  content_.emplace(content, container, contentScale_);
+  content_.emplace(content, container);
   // In this order, since a new viewport shows the start of the content rectangle
   setContentRect(contentRect);
   setContainerViewport(viewport);
@@ -87,7 +87,7 @@ bool ScrollController::scrollingWithinContentArea() const {
 
 void ScrollController::setContentRect(const std::optional<Rectangle>& rect, bool animated) {
   if (!content_) return;
-  content_->setArea(rect);
+  content_->setArea(rect, contentScale_);
   if (animated) {
     // Content that is beyond an end now springs back.
     lastFrameTime_ = gui_.application.clock->milliseconds();

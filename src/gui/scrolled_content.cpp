@@ -12,10 +12,9 @@ static Rectangle toWholeUnits(const Rectangle& box) {
   return {std::trunc(box.x), std::trunc(box.y), std::trunc(box.width), std::trunc(box.height)};
 }
 
-ScrolledContent::ScrolledContent(runtime::Container& content, runtime::Container& container, double scale)
+ScrolledContent::ScrolledContent(runtime::Container& content, runtime::Container& container)
     : content_(std::static_pointer_cast<runtime::Container>(content.shared_from_this())),
-      container_(std::static_pointer_cast<runtime::Container>(container.shared_from_this())),
-      scale_(scale) {
+      container_(std::static_pointer_cast<runtime::Container>(container.shared_from_this())) {
   content_->scrollRectangle = Rectangle{};  // nothing is visible
 }
 
@@ -34,20 +33,20 @@ Rectangle ScrolledContent::childrenBounds() const {
   return bounds;
 }
 
-void ScrolledContent::setArea(const std::optional<Rectangle>& area) {
+void ScrolledContent::setArea(const std::optional<Rectangle>& area, double scale) {
   childrenBounds_.reset();
   givenArea_ = area;
   if (!givenArea_) return;
   givenArea_ = toWholeUnits(*area);
-  enlargeAreaToViewport();
+  // Short content gets the viewport's size, converted to the content's units, so that it can't be scrolled.
+  const Rectangle viewport = this->viewport();
+  enlargeArea(viewport.width / scale, viewport.height / scale);
 }
 
-// Gives the area at least the viewport's size, converted to the content's units, so that short content can't
-// be scrolled.
-void ScrolledContent::enlargeAreaToViewport() {
-  const Rectangle viewport = this->viewport();
-  givenArea_->width = std::max(givenArea_->width, std::trunc(viewport.width / scale_));
-  givenArea_->height = std::max(givenArea_->height, std::trunc(viewport.height / scale_));
+// Gives the area at least this size, in whole units.
+void ScrolledContent::enlargeArea(double width, double height) {
+  givenArea_->width = std::max(givenArea_->width, std::trunc(width));
+  givenArea_->height = std::max(givenArea_->height, std::trunc(height));
 }
 
 Rectangle ScrolledContent::viewport() const {
@@ -59,7 +58,8 @@ bool ScrolledContent::setViewport(const std::optional<Rectangle>& viewport) {
   const std::optional<Rectangle> oldViewport = viewport_;
   viewport_ = viewport;
   const Rectangle newViewport = this->viewport();
-  if (givenArea_) enlargeAreaToViewport();
+  // Not converted to the content's units as in `setArea`, since all lists have a scale of 1 anyway.
+  if (givenArea_) enlargeArea(newViewport.width, newViewport.height);
   const bool isFirstViewport = visiblePart().empty();
   const bool hasChanged = oldViewport != newViewport;
   if (!isFirstViewport && !hasChanged) return false;

@@ -31,9 +31,9 @@ class ScrolledContent {
  public:
   using Rectangle = runtime::Rectangle;
 
-  // `scale` is the size of one unit of the content, in units of the container. The content is hidden until
-  // `setViewport` is called, so that it doesn't count when the container is measured.
-  ScrolledContent(runtime::Container& content, runtime::Container& container, double scale);
+  // The content is hidden until `setViewport` is called, so that it doesn't count when the container is
+  // measured.
+  ScrolledContent(runtime::Container& content, runtime::Container& container);
   ~ScrolledContent() { content_->scrollRectangle.reset(); }  // shows the whole content again
   ScrolledContent(const ScrolledContent&) = delete;
 
@@ -46,7 +46,8 @@ class ScrolledContent {
   void forgetChildrenBounds() { childrenBounds_.reset(); }  // after the children have changed
   // The area of the content that can be scrolled. If it isn't set, this is the bounds of the children.
   Rectangle area() const { return givenArea_ ? *givenArea_ : childrenBounds(); }
-  void setArea(const std::optional<Rectangle>& area);
+  // `scale` is the size of one unit of the content, in units of the container.
+  void setArea(const std::optional<Rectangle>& area, double scale);
 
   Rectangle viewport() const;  // the whole container if it isn't set
   // Shows the start of the content in this viewport, and returns true. If it is the current viewport, the
@@ -70,12 +71,11 @@ class ScrolledContent {
   bool isBeyondEnd(const ScrollAxis& axis) const;
 
  private:
-  void enlargeAreaToViewport();
+  void enlargeArea(double width, double height);
   runtime::Point sizeInContent(const Rectangle& areaOfContainer) const;
   void setVisiblePart(const Rectangle& part);
 
   const std::shared_ptr<runtime::Container> content_, container_;
-  const double scale_;
   std::optional<Rectangle> givenArea_;
   mutable std::optional<Rectangle> childrenBounds_, viewport_;  // not set until first needed
 };

@@ -45,7 +45,13 @@ void SpriteAnimation::update(double centerX, double centerY, const std::optional
   const runtime::Rectangle wholeFrame{centerX - size.x / 2, centerY - size.y / 2, size.x, size.y};
   // The pictures only contain the visible part of each frame, without its empty edges.
   const runtime::Rectangle visiblePart = layout_.place(frame, wholeFrame);
-  setPosition({visiblePart.x, visiblePart.y});
+  const runtime::Point corner{visiblePart.x, visiblePart.y};
+  if (position() != corner) {
+    // A new position resets the whole transform. An owner that scales or rotates it has to do so again.
+    setPosition(corner);
+    setScale(1);
+    rotation = 0;
+  }
   if (frame != shownFrame_) showFrame(frame);
 }
 

@@ -61,9 +61,11 @@ void Symbol::replaceChild(std::shared_ptr<DisplayObject> child, const std::strin
                           Coordinate y, std::optional<int> index) {
   DisplayObject* replaced = lookUp(name);
   if (replaced) {
-    const bool isAboveReplaced = index && *index > childIndex(*replaced);
+    // Removing a child lowers the index of all children above it by 1. The replaced child's own index is
+    // lowered, too: the new child is added one place below the old one.
+    const bool isLowered = index && *index >= childIndex(*replaced);
     removeChild(*replaced);
-    if (isAboveReplaced) --*index;  // since all children above the replaced one have moved down
+    if (isLowered) --*index;
   }
   addChild(std::move(child), name, x, y, index);
 }

@@ -77,6 +77,22 @@ TEST(Playback, playbackContinuesAfterPausesAndSpeedChanges) {
   EXPECT_THROW(playback.adjustSpeed(1), std::exception) << "it isn't playing";
 }
 
+TEST(Playback, speedIsNotAppliedDuringAPause) {
+  GameClock clock;
+  clock.setGametime(0);
+  FrameBasedPlayback playback(clock, /*num_frames=*/10, /*duration=*/10);
+  playback.start(/*starttime=*/0, Playback::NORMAL, /*playspeed=*/2);
+
+  clock.setGametime(0.5);
+  EXPECT_EQ(playback.timeBeingPlayed(0.5), 2 * 0.5);
+  playback.pause(true);
+  EXPECT_EQ(playback.timeBeingPlayed(0.5), 0.5);
+
+  clock.setGametime(10.5);
+  playback.pause(false);
+  EXPECT_EQ(playback.timeBeingPlayed(10.5), 2 * 0.5) << "it should continue where it was paused";
+}
+
 // An animation with four frames in one second. After 0.3 s, it is 0.3 * 4 = 1.2 frames from its start.
 TEST(Playback, sampleLocationContainsTwoFramesAndTheProgressBetweenThem) {
   const struct {

@@ -359,10 +359,9 @@ TEST_F(NoDevice, bufferRemembersItsChangedRanges) {
 
   buffer.lock(/*offset_bytes=*/0, /*size_bytes=*/100);
   buffer.lock(100, 50);  // continues the first range
-  buffer.lock(20, 10);   // is a part of it
-  buffer.lock(180, 10);  // stays separate
+  buffer.lock(20, 10);   // stays separate, since no range ends where it begins
 
-  EXPECT_THAT(buffer.dirtyRanges(), ElementsAre(Pair(0, 100 + 50), Pair(180, 180 + 10)));
+  EXPECT_THAT(buffer.dirtyRanges(), ElementsAre(Pair(0, 100 + 50), Pair(20, 20 + 10)));
   EXPECT_THROW(buffer.lock(190, 11), runtime::AssertionError) << "the range ends after the buffer";
 }
 
@@ -441,6 +440,16 @@ TEST_F(BufferBlocks, trianglesAreWrittenOneAfterAnotherAndErasedWithTheirBlock) 
   EXPECT_EQ(buffer.traceBackingContent(/*first_index=*/0, /*num_tris=*/2),
             "tri 0: 0, 0, 0\n"
             "tri 1: 0, 0, 0\n");
+}
+
+TEST_F(BufferBlocks, triangleBlockCanBeFilledAgainInEachFrame) {
+  const auto block = manager.AcquireDynamicIndexBufferBlock(/*num_triangles=*/1);
+  const auto& buffer = dynamic_cast<ManagedIndexBuffer&>(block->buffer());
+  for (const std::uint16_t frame : {1, 2}) {
+    block->lock();
+    block->writeTriangle(/*base_vertex=*/0, frame, frame, frame);
+  }
+  EXPECT_EQ(buffer.traceBackingContent(/*first_index=*/0, /*num_tris=*/1), "tri 0: 2, 2, 2\n");
 }
 
 }  // namespace

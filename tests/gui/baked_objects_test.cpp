@@ -89,8 +89,9 @@ TEST_F(BakedFilters, chosenChildrenAreReplacedByOneFilteredPictureBelowTheOthers
   for (const double x : {0, 20, 40}) box.make<runtime::Shape>().rectangle({x, 100, 10, 10}, 0x0000FF);
   const runtime::Point onFirstSquare{5, 105}, onSecondSquare{25, 105};
 
-  ApplyFilterToExtractedBackground(application, box, shadow, {&box.childAt(1), &box.childAt(2)},
-                                   /*yOffset=*/5);
+  // The children are removed one by one. Without the first square, the second one has the same index.
+  const std::vector<int> indexesOfSquares{1, 1};
+  ApplyFilterToExtractedBackground(application, box, shadow, indexesOfSquares, /*yOffset=*/5);
 
   EXPECT_EQ(box.numChildren(), 4 - 2 + 1) << "one picture should replace two of the four children";
   const auto& picture = static_cast<runtime::Image&>(box.childAt(0));

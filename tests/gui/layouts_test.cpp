@@ -128,13 +128,17 @@ TEST_F(Layout, ChildrenAreReplacedByNameBelowASibling) {
   symbol->replaceChildUnder(newBox(), "d", symbol->child("a"));
   EXPECT_EQ(namesFromBottomToTop(), "d a c b ") << "the new d should be directly below a";
 
-  const int index = 1;  // among the children, from the bottom
+  const int indexOfC = 2;  // among the children, from the bottom
+  symbol->replaceChild(newBox(), "c", /*x=*/1, /*y=*/2, indexOfC);
+  EXPECT_EQ(namesFromBottomToTop(), "d c a b ") << "the new c should be one place below the old one";
+
+  const int index = 1;
   symbol->replaceChild(newBox(), "new", /*x=*/1, /*y=*/2, index);
-  EXPECT_EQ(namesFromBottomToTop(), "d new a c b ") << "a name that isn't there yet should be added";
+  EXPECT_EQ(namesFromBottomToTop(), "d new c a b ") << "a name that isn't there yet should be added";
 
   symbol->removeChild("new");
   symbol->removeChild("none");  // has no effect, since there is no such child
-  EXPECT_EQ(namesFromBottomToTop(), "d a c b ");
+  EXPECT_EQ(namesFromBottomToTop(), "d c a b ");
 }
 
 TEST_F(Layout, LayoutErrorsNameTheFileAndLine) {

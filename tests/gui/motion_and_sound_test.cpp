@@ -115,6 +115,19 @@ TEST_F(Sprites, spriteAnimationShowsTheFrameThatIsDue) {
       << "the frame's offset should grow with its size";
 }
 
+TEST_F(Sprites, spriteAnimationKeepsItsScaleAndRotationUntilItMoves) {
+  sprite.update(/*center_x=*/100, /*center_y=*/100);
+  sprite.setScale(2);
+  sprite.rotation = 1;
+  sprite.update(/*center_x=*/100, /*center_y=*/100);
+  EXPECT_EQ(sprite.scaleX, 2);
+  EXPECT_EQ(sprite.rotation, 1);
+
+  sprite.update(/*center_x=*/300, /*center_y=*/100);
+  EXPECT_EQ(sprite.scaleX, 1);
+  EXPECT_EQ(sprite.rotation, 0);
+}
+
 // The owner of an animation can also draw the current frame itself. Here, this is the second of four frames,
 // which is drawn an eighth of its width further right than the first one.
 TEST_F(Sprites, currentFrameOfASpriteCanBeDrawnElsewhere) {

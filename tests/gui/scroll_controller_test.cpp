@@ -296,5 +296,22 @@ TEST_F(Scroll, newListIsShownFromTheStartOfItsContentRectangle) {
       << "the visible part should begin like the content rectangle, and have the viewport's size";
 }
 
+// Short content gets the size of the viewport, which is 200 by 200 here, so that it can't be scrolled. The
+// scale ratio is the size of one unit of the content.
+TEST_F(Scroll, scaleRatioOnlyAppliesToNewContentRectangles) {
+  const runtime::Rectangle viewport{0, 0, 200, 200}, shortContent{0, 0, 10, 10};
+  const auto heightOfContent = [&] { return controller.contentRect()->height; };
+  controller.removeScrollControll();
+  controller.addScrollControl(*list, *container, viewport, shortContent, /*scaleRatio=*/2);
+  EXPECT_EQ(heightOfContent(), 200) << "the ratio doesn't apply to a new viewport";
+  controller.setContentRect(shortContent);
+  EXPECT_EQ(heightOfContent(), 200 / 2);
+
+  // The controller is in use, so this only changes the ratio.
+  controller.addScrollControl(*list, *container, viewport, shortContent, /*scaleRatio=*/4);
+  controller.setContentRect(shortContent);
+  EXPECT_EQ(heightOfContent(), 200 / 4);
+}
+
 }  // namespace
 }  // namespace gui

@@ -5,14 +5,17 @@
 namespace battle {
 
 void TwoFingerTracker::Update(const std::map<int, runtime::Point>& touches) {
-  const bool wasZooming = isZooming;
-  isZooming = touches.size() == 2;
-  if (!isZooming) return;
+  const bool wasTracking = isTracking_;
+  isTracking_ = touches.size() == 2;
+  if (!isTracking_) {
+    isZooming = false;
+    return;
+  }
 
   const auto first = touches.begin();
   const auto second = std::next(first);
   const std::array<runtime::Point, 2> positions{first->second, second->second};
-  previous = wasZooming ? current : positions;
+  previous = wasTracking ? current : positions;
   current = positions;
 }
 
