@@ -4,10 +4,10 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/controller.h"
-#include "lobby/device_alert.h"
-#include "lobby/preloader.h"
-#include "lobby/preparation.h"
 #include "lobby/rewarded_videos.h"
+#include "lobby/start/device_alert.h"
+#include "lobby/start/preloader.h"
+#include "lobby/start/preparation.h"
 #include "lobby/test_adverts.h"
 #include "runtime/program.h"
 #include "runtime/stack_trace.h"

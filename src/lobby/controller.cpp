@@ -8,7 +8,7 @@
 #include "lobby/rewarded_videos.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/screen_lobby.h"
-#include "lobby/session_start.h"
+#include "lobby/start/session_start.h"
 
 namespace lobby {
 

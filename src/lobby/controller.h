@@ -21,6 +21,7 @@
 #include "lobby/events/goblins.h"
 #include "lobby/events/secret_chest.h"
 #include "lobby/events/warlock.h"
+#include "lobby/frame/top_panel.h"
 #include "lobby/kingdom/buildings.h"
 #include "lobby/kingdom/home.h"
 #include "lobby/kingdom/library.h"
@@ -46,8 +47,7 @@
 #include "lobby/shop/shop.h"
 #include "lobby/shop/starter_pack.h"
 #include "lobby/shop/store_purchases.h"
-#include "lobby/startup_checklist.h"
-#include "lobby/top_panel.h"
+#include "lobby/start/startup_checklist.h"
 #include "platform/social_network_user.h"
 #include "runtime/record.h"
 

@@ -5,7 +5,7 @@
 #include <functional>
 
 #include "lobby/navigator.h"
-#include "lobby/requests.h"
+#include "lobby/requests/requests.h"
 
 namespace lobby {
 

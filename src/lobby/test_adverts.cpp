@@ -5,7 +5,7 @@
 #include "gui/button.h"
 #include "gui/text_field.h"
 #include "lobby/client.h"
-#include "lobby/device_alert.h"
+#include "lobby/start/device_alert.h"
 
 namespace lobby {
 

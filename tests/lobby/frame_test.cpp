@@ -5,7 +5,7 @@
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_rewards.h"
-#include "lobby/jukebox.h"
+#include "lobby/frame/jukebox.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/rewards.h"
 #include "lobby/screens/panel_lobby_top.h"

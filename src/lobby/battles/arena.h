@@ -4,7 +4,7 @@
 #include <string>
 
 #include "core/language.h"
-#include "lobby/requests.h"
+#include "lobby/requests/requests.h"
 #include "lobby/screens/screen_arena.h"
 #include "net/bayeux_client.h"
 #include "runtime/signal.h"

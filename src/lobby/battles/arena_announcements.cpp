@@ -6,7 +6,7 @@
 #include "gui/symbol.h"
 #include "gui/text_field.h"
 #include "lobby/client.h"
-#include "lobby/popup.h"
+#include "lobby/frame/popup.h"
 
 namespace lobby {
 

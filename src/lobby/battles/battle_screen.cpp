@@ -4,7 +4,7 @@
 
 #include "gui/developer_console.h"
 #include "lobby/client.h"
-#include "lobby/jukebox.h"
+#include "lobby/frame/jukebox.h"
 
 namespace lobby {
 

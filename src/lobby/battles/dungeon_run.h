@@ -4,7 +4,7 @@
 
 #include "lobby/battles/dungeon_entry.h"
 #include "lobby/battles/dungeon_results.h"
-#include "lobby/requests.h"
+#include "lobby/requests/requests.h"
 #include "runtime/signal.h"
 
 namespace lobby {

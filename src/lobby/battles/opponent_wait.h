@@ -9,7 +9,7 @@
 #include "core/language.h"
 #include "lobby/battles/battle_data.h"
 #include "lobby/battles/duel_commands.h"
-#include "lobby/frame.h"
+#include "lobby/frame/frame.h"
 #include "runtime/signal.h"
 
 namespace lobby {

@@ -6,7 +6,7 @@
 
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/portal_rewards.h"
-#include "lobby/requests.h"
+#include "lobby/requests/requests.h"
 #include "runtime/record.h"
 
 namespace lobby {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "lobby/battles/raid.h"
-#include "lobby/requests.h"
+#include "lobby/requests/requests.h"
 #include "lobby/screens/screen_raid.h"
 
 namespace lobby {

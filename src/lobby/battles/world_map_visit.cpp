@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "lobby/client.h"
-#include "lobby/map_loading.h"
 #include "lobby/screens/screen_worldmap.h"
+#include "lobby/start/map_loading.h"
 #include "runtime/text.h"
 
 namespace lobby {

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "lobby/requests.h"
+#include "lobby/requests/requests.h"
 #include "lobby/rules/inventory_item.h"
 #include "lobby/rules/server_variables.h"
 #include "runtime/done.h"

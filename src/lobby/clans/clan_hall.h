@@ -7,7 +7,7 @@
 #include <string>
 
 #include "core/language.h"
-#include "lobby/requests.h"
+#include "lobby/requests/requests.h"
 
 namespace gui {
 class Symbol;

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "lobby/clans/clan_founding.h"
-#include "lobby/requests.h"
+#include "lobby/requests/requests.h"
 #include "runtime/record.h"
 
 namespace lobby {

@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "lobby/clans/clan_goods.h"
-#include "lobby/requests.h"
+#include "lobby/requests/requests.h"
 #include "lobby/rules/enums.h"
 #include "runtime/done.h"
 

@@ -7,7 +7,7 @@
 #include "lobby/clans/clan_records.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/avatars.h"
-#include "lobby/map_loading.h"
+#include "lobby/start/map_loading.h"
 #include "platform/static_config.h"
 
 namespace lobby {

@@ -12,7 +12,7 @@
 #include "lobby/clans/clan_war_orders.h"
 #include "lobby/clans/clan_war_replay.h"
 #include "lobby/data/clan_war.h"
-#include "lobby/jukebox.h"
+#include "lobby/frame/jukebox.h"
 #include "lobby/screens/screen_worldmap_clanwar.h"
 #include "lobby/worldmap/world_map_widget_clan_war.h"
 

@@ -6,7 +6,7 @@
 #include <optional>
 #include <string>
 
-#include "lobby/requests.h"
+#include "lobby/requests/requests.h"
 
 namespace lobby {
 

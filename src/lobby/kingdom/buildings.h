@@ -6,7 +6,7 @@
 #include <string>
 
 #include "lobby/navigator.h"
-#include "lobby/requests.h"
+#include "lobby/requests/requests.h"
 #include "runtime/record.h"
 
 namespace lobby {

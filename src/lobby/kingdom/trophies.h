@@ -5,7 +5,7 @@
 #include <string>
 
 #include "lobby/kingdom/chest_keys.h"
-#include "lobby/requests.h"
+#include "lobby/requests/requests.h"
 #include "runtime/done.h"
 #include "runtime/record.h"
 

@@ -3,7 +3,7 @@
 #include "lobby/client.h"
 #include "lobby/dialogs/achievement_popup.h"
 #include "lobby/dialogs/dialog_achievements.h"
-#include "lobby/popup.h"
+#include "lobby/frame/popup.h"
 #include "lobby/rules/achievements_set.h"
 #include "runtime/lists.h"
 

@@ -5,7 +5,7 @@
 #include <functional>
 #include <memory>
 
-#include "lobby/requests.h"
+#include "lobby/requests/requests.h"
 #include "lobby/rules/inventory_sku.h"
 #include "lobby/rules/server_variables.h"
 #include "runtime/record.h"

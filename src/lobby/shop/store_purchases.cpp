@@ -5,9 +5,9 @@
 
 #include "gui/progress_wheel_widget.h"
 #include "lobby/client.h"
-#include "lobby/device_alert.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/shop/paid_requests.h"
+#include "lobby/start/device_alert.h"
 #include "runtime/shape.h"
 
 namespace lobby {
