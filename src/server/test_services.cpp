@@ -3,8 +3,10 @@
 #include <nlohmann/json.hpp>
 
 #include "server/clean_text.h"
+#include "server/game.h"
 #include "server/orders.h"
 #include "server/products.h"
+#include "server/refusal.h"
 #include "server/store.h"
 #include "server/subscriptions.h"
 
