@@ -336,6 +336,12 @@ void drawView(const std::string& name, const std::string& file, const std::optio
   inRow(pictures)->save(file);
 }
 
+void printNamesLike(const std::string& name) {
+  runtime::Application application({});
+  const SampleLobby lobby(application, core::Language::english);
+  for (const std::string& similarName : lobby.namesLike(name)) std::puts(similarName.c_str());
+}
+
 // Reads a size such as "1280x720". Returns nothing if it isn't one.
 std::optional<Display> displayOf(const std::string& text) {
   Display display{};
@@ -346,6 +352,7 @@ std::optional<Display> displayOf(const std::string& text) {
 
 constexpr char help[] =
     "layouts                          draws all views of the lobby on sheets: layouts_1.png and so on\n"
+    "layouts NAME                     lists the views whose names contain a part of this one, or all\n"
     "layouts NAME FILE.png            draws one view in both languages\n"
     "layouts NAME FILE.png 1280x720   the same as on a display of this size\n"
     "layouts --open NAME...           opens views in a window\n";
@@ -375,6 +382,8 @@ int main(int count, char** arguments) {
       const std::string& view = words[0];
       const std::string& file = words[1];
       drawView(view, file, display);
+    } else if (words.size() == 1 && !words[0].starts_with("-")) {
+      printNamesLike(words[0]);
     } else {
       std::fputs(help, stderr);
       return 2;

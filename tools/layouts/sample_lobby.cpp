@@ -6,6 +6,7 @@
 
 #include "lobby/data/login_data.h"
 #include "lobby/screens/screen.h"
+#include "runtime/text.h"
 #include "server/login_record.h"
 #include "server/model_players.h"
 
@@ -47,12 +48,30 @@ std::vector<std::string> SampleLobby::names() const {
   return names;
 }
 
+std::vector<std::string> SampleLobby::namesLike(const std::string& name) const {
+  std::vector<std::string> parts = runtime::split(name, "_");
+  // Too many views have these parts in common.
+  std::erase_if(parts, [](const std::string& part) { return part == "dlg" || part == "screen"; });
+
+  std::vector<std::string> similarNames;
+  for (const std::string& existingName : names()) {
+    const auto isInExistingName = [&](const std::string& part) {
+      return existingName.find(part) != std::string::npos;
+    };
+    if (std::ranges::any_of(parts, isInExistingName)) similarNames.push_back(existingName);
+  }
+  return similarNames.empty() ? names() : similarNames;
+}
+
 gui::Symbol& SampleLobby::show(const std::string& name, double height) {
   // "screen_warlock.cups" is another state of the view "screen_warlock".
   const std::string viewName = name.substr(0, name.find('.'));
   gui::Symbol* view = dialogs.find(viewName);
   if (!view) view = screens.find(viewName);
-  if (!view) throw std::runtime_error("there is no view '" + name + "'");
+  if (!view) {
+    const std::string similarNames = runtime::join(namesLike(name), "\n");
+    throw std::runtime_error("there is no view '" + name + "', but there are:\n" + similarNames);
+  }
 
   for (const Samples* samples : {&dialogSamples, &screenSamples}) {
     const auto sample = samples->find(name);

@@ -18,6 +18,9 @@ class SampleLobby {
 
   // Returns the names of all views, and those of other states of a view, such as "screen_warlock.cups".
   std::vector<std::string> names() const;
+  // Returns the names that contain a part of this one, such as "screen_deck" for "dlg_deck". If there are
+  // none, returns all names.
+  std::vector<std::string> namesLike(const std::string& name) const;
   // Fills a view with sample data, creating it on first use. Doesn't add it to the stage. Screens are laid
   // out for a display of that height.
   gui::Symbol& show(const std::string& name, double height = 720);
