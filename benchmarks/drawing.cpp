@@ -3,6 +3,7 @@
 #include <GLES3/gl3.h>
 #include <SDL.h>
 #include <benchmark/benchmark.h>
+#include <malloc.h>
 
 #include <chrono>
 #include <cmath>
@@ -162,6 +163,10 @@ void wholeFrame(benchmark::State& state) {
   Ours ours(size, reduction);
   Sdl sdl(size, reduction);
   if (!sdl.works()) return state.SkipWithError("SDL2 has no renderer here");
+  // `Window` makes the allocator return free memory to the system in each frame. That would slow SDL2 down.
+  constexpr int mostFreeMemory = 16 << 20;  // bytes
+  mallopt(M_TRIM_THRESHOLD, mostFreeMemory);
+
   const auto seconds = [](auto&& draw) {
     const auto start = std::chrono::steady_clock::now();
     draw();
