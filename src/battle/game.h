@@ -101,7 +101,8 @@ class Game : public runtime::Container {
   std::unique_ptr<Mode> mode;
   // Random numbers for the rules only, because both players' games must draw the same ones.
   std::unique_ptr<runtime::PRNG> prng;
-  RandomNumbers random;    // for everything except rules
+  // For everything that may differ between both players' games. The dungeon's rules use it, too.
+  RandomNumbers random;
   runtime::Events events;  // sends the events whose names begin with EVENT_
 
   User& side(int team) { return team == 0 ? user : enemy; }

@@ -9,7 +9,8 @@
 namespace runtime {
 
 bool isJpeg(const std::string& bytes);
-// Not set if the file is truncated. Other faults are accepted, because cameras produce them, too.
+// Not set if the header is unreadable or the file is truncated. Other faults are accepted, because cameras
+// produce them, too.
 std::optional<Picture::Size> sizeOfJpeg(const std::string& bytes);
 // Decodes a file into a picture of its size, as far as it is intact. Returns false if nothing could be
 // decoded.

@@ -141,7 +141,7 @@ class SoughtElement : public EffectBase {
   void Start() override { Update(/*seconds=*/0); }  // places the sign
 };
 
-// Two crossed rays over a treasure, which swell and fade until it is opened.
+// Two crossed rays over a treasure, which become brighter and fainter until it is opened.
 class Glint : public EffectBase {
  public:
   using EffectBase::EffectBase;

@@ -12,9 +12,9 @@ namespace battle {
 // The panel becomes opaque while its zoom approaches 1.
 static double opacityAt(double zoom) { return (2 - zoom) / zoom; }
 
-// Returns a step from this place towards the upper left corner of the screen, at (0, 0). It covers `share` of
-// the way along the longer coordinate, but less along the shorter one, so that several steps form a curve. At
-// (800, 600), x shrinks by 0.8 and y by 0.6 of `share`.
+// Returns a step from this place towards the upper left corner of the screen, at (0, 0). The longer
+// coordinate shrinks by a larger share than the other one, so that several steps form a curve. At (800, 600),
+// x shrinks by 0.8 and y by 0.6 of `share`.
 static runtime::Point stepToCorner(runtime::Point place, double share) {
   const double distance = place.length();
   if (distance == 0) return {};

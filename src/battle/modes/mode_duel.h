@@ -30,7 +30,7 @@ class ModeDuel : public ModeBase {
   void DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play);
 
  private:
-  bool hasPlayerFirstTurn() const;
+  bool hasPlayerFirstTurn() const;  // without a server, each call draws a new answer
   void AdvancePhase(const CardInfo& playedCard);
 };
 

@@ -19,7 +19,7 @@ class ClanWarReplay {
   ClanWarReplay(Client& client, ClanWar& war, const ClanWarPlayer* participant, std::function<void()> on_end);
 
   // Begins with the first turn that the player hasn't seen, or with the last past one if all have been seen.
-  // `watched_turns` is how many the player has watched since opening the map.
+  // `watched_turns` is how many the player has watched on earlier maps of the same visit.
   void start(std::uint32_t watched_turns);
   void stop();  // has to be called before the map closes
   bool isInPast() const;

@@ -70,7 +70,7 @@ Lessons::Lessons(Client& client)
 }
 
 // `stage` is a lesson's id. Does nothing if a lesson is running, or if the player can't have this one now.
-// The first duel is launched after each login.
+// The first duel is only launched if there is no interrupted lesson that can continue.
 void Lessons::tryToLaunch(const std::string& stage) {
   if (client_.frame.tutorialRuns()) return;
   if (stage == Tutorial::STAGE_FIRST_DUEL) {

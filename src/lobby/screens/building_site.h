@@ -36,7 +36,7 @@ class BuildingSite {
   TextField &lbl_timer_ = speedup.child("lbl_timer"), &lbl_price_ = speedup.child("lbl_price"),
             &lbl_title_ = cell.child("lbl_title");
   runtime::DisplayObject& wg_image_ = cell.child("wg_image");
-  runtime::DisplayObject* wg_exclamation_ = cell.find("wg_exclamation");  // null if nothing can be collected
+  runtime::DisplayObject* wg_exclamation_ = cell.find("wg_exclamation");  // null if the tile has none
 };
 
 }  // namespace lobby
