@@ -163,7 +163,7 @@ void wholeFrame(benchmark::State& state) {
   Ours ours(size, reduction);
   Sdl sdl(size, reduction);
   if (!sdl.works()) return state.SkipWithError("SDL2 has no renderer here");
-  // `Window` makes the allocator return free memory to the system in each frame. That would slow SDL2 down.
+  // `Window` makes the allocator return free memory to the system at once, which would slow SDL2 down.
   constexpr int mostFreeMemory = 16 << 20;  // bytes
   mallopt(M_TRIM_THRESHOLD, mostFreeMemory);
 

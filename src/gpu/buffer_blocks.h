@@ -60,8 +60,8 @@ class DynamicIndexBufferBlock : public BufferBlock {
   using BufferBlock::BufferBlock;
   ~DynamicIndexBufferBlock() override;
 
-  std::span<std::byte> lock() override;  // also sets `position` back to the block's beginning
-  std::size_t position = 0;              // the next triangle is written at this index of the block
+  std::span<std::byte> lock() final;  // also sets `position` back to the block's beginning
+  std::size_t position = 0;           // the next triangle is written at this index of the block
   // `baseVertex` is added to each index.
   void writeTriangle(std::size_t baseVertex, std::uint16_t idx1, std::uint16_t idx2, std::uint16_t idx3);
   // Writes some of the triangles that `indices` describes, from `firstTriangle` on. `triangles` is their

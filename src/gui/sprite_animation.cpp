@@ -47,7 +47,6 @@ void SpriteAnimation::update(double centerX, double centerY, const std::optional
   const runtime::Rectangle visiblePart = layout_.place(frame, wholeFrame);
   const runtime::Point corner{visiblePart.x, visiblePart.y};
   if (position() != corner) {
-    // A new position resets the whole transform. An owner that scales or rotates it has to do so again.
     setPosition(corner);
     setScale(1);
     rotation = 0;

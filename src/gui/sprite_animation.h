@@ -27,7 +27,8 @@ class SpriteAnimation : public runtime::Image {
   std::shared_ptr<SpriteAnimation> makeInstance() const;
 
   // Shows the current frame. The centre of the whole frame, including its empty edges, is at this position in
-  // the parent. `frameSize` only changes the offset of the visible part, not its size.
+  // the parent. `frameSize` only changes the offset of the visible part, not its size. Scale and rotation are
+  // reset whenever the visible part moves.
   void update(double centerX = 0, double centerY = 0, const std::optional<runtime::Point>& frameSize = {});
 
   // The first function returns the current frame's area on its picture, as fractions of the picture's size.

@@ -62,7 +62,7 @@ void Symbol::replaceChild(std::shared_ptr<DisplayObject> child, const std::strin
   DisplayObject* replaced = lookUp(name);
   if (replaced) {
     // Removing a child lowers the index of all children above it by 1. The replaced child's own index is
-    // lowered, too: the new child is added one place below the old one.
+    // lowered, too: the new child is added one place below the old one, unless that was the lowest.
     const bool isLowered = index && *index >= childIndex(*replaced);
     removeChild(*replaced);
     if (isLowered) --*index;
