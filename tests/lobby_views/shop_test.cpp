@@ -150,9 +150,8 @@ TEST_F(ShopViews, BankShowsDiscountsAndGiftsOfThePackagesThatAreSold) {
 }
 
 TEST_F(ShopViews, SkippedBoosterAnimationReportsOpenCardsAtOnceAndInTheNextFrame) {
-  lobby.show("screen_booster");
   Screen_Booster& screen = lobby.screens.get<Screen_Booster>();
-  const lobby::AllItemsDatabase& items = lobby.session.items;
+  const AllItemsDatabase& items = lobby.session.items;
   const auto& booster = *items.find<InventoryBoosterSKU>("booster_3");
   const auto* card = items.find<InventorySpecialCardSKU>("sp_red_banish");
   int timesOpened = 0;

@@ -339,7 +339,8 @@ void drawView(const std::string& name, const std::string& file, const std::optio
 void printNamesLike(const std::string& name) {
   runtime::Application application({});
   const SampleLobby lobby(application, core::Language::english);
-  for (const std::string& similarName : lobby.namesLike(name)) std::puts(similarName.c_str());
+  const std::vector<std::string> similarNames = lobby.namesLike(name);
+  for (const std::string& line : similarNames) std::puts(line.c_str());
 }
 
 // Reads a size such as "1280x720". Returns nothing if it isn't one.
