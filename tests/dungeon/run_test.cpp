@@ -1,5 +1,6 @@
 // How a hero gets from room to room, and how a run ends.
 #include "battle/dungeon/rooms/room_exit.h"
+#include "battle/sound_manager.h"
 #include "dungeon_fixture.h"
 
 namespace battle {
@@ -99,6 +100,21 @@ TEST_F(RunTest, potionsHealAndWeaponsStrengthenTheHero) {
   EXPECT_EQ(hero().power, heroKnightPower + 2 * heroKnightPower / 2)
       << "a weapon should add half of the hero's power, doubled by the difficulty";
   EXPECT_THAT(room().consumables.items(), IsEmpty());
+}
+
+TEST_F(RunTest, eachWeaponThatTheHeroTakesCanBeHeard) {
+  drawRoom({"@VW"});
+  enterDungeon();
+  const std::string sound = "card_comparing_start";
+  const auto file = applicationFolder() / "assets/sounds" / (sound + ".wav");
+  game->assetManager->addSound(sound, runtime::Sound::load(file));
+
+  for (const char place : {'V', 'W'}) {
+    room().consumables.AddWeapon(cell(place).position());
+    game->sounds.Clear();
+    walkTo(place);
+    EXPECT_THAT(application.mixer.playing(), testing::SizeIs(1)) << place;
+  }
 }
 
 // The boss drops the prize on its cell when it dies.

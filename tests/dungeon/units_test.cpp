@@ -155,4 +155,21 @@ TEST_F(DungeonTest, aSkillThatIsDisarmedInTheSamePhaseCostsNothing) {
   EXPECT_EQ(skillCharges()[survival], 0);
 }
 
+// Whether the enemy has the mark that shows the player whom the hero can hit
+bool isMarkedAsTarget(const DungeonEnemy& enemy) {
+  return enemy.effectsContainer->children().back()->visible;  // the mark is in front of the other pictures
+}
+
+// The hero can hit enemies on neighbouring cells.
+TEST_F(DungeonTest, aNewEnemyIsNotMarkedBeforeTheHerosNextPhase) {
+  drawRoom({"k@V"});
+  enterDungeon();
+  EXPECT_TRUE(isMarkedAsTarget(enemy()));
+
+  const CardInfo& card = *game->cards.find("c_yellow_vampire");
+  const DungeonStat& stat = Dungeon::enemiesStats[assassin];
+  const DungeonEnemy& summonedVampire = room().AddEnemy(card, stat, assassin, cell('V'));
+  EXPECT_FALSE(isMarkedAsTarget(summonedVampire));
+}
+
 }  // namespace battle

@@ -195,6 +195,7 @@ DungeonHero& Room::AddHero(const DungeonStat& stat, int heroClass, CardCell& cel
 DungeonEnemy& Room::AddEnemy(const CardInfo& card, const DungeonStat& stat, int enemyClass, CardCell& cell) {
   auto* enemy = game.make<DungeonEnemy>(*this, card, stat, enemyClass, cell);
   AddUnit(*enemy);
+  enemy->SwitchEnemyGlow(false);  // until the player's phase finds that the hero can hit the enemy
   enemyUnitsList_.push_back(enemy);
   return *enemy;
 }

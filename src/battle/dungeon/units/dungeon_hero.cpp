@@ -56,6 +56,10 @@ void DungeonHero::SetWeaponEnchant(int numWeapons) {
   if (look_ && numWeapons > 0) look_->ShowWeapons(numWeapons);
 }
 
+void DungeonHero::FlashWeapons() {
+  if (look_) look_->FlashWeapons();
+}
+
 void DungeonHero::Die() {
   CardObjectUnitDungeon::Die();
   regen = regenCap = 0;

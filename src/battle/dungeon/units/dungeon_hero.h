@@ -21,6 +21,7 @@ class DungeonHero : public CardObjectUnitDungeon {
   void Hide(bool on);  // hides the hero from all enemies, which can't act then
   bool isHidden() const { return isHidden_; }
   void SetWeaponEnchant(int numWeapons);  // shows how many weapons the hero has picked up
+  void FlashWeapons();                    // shows that the hero has picked up another one
 
  private:
   void Die() override;

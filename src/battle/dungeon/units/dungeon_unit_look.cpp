@@ -6,7 +6,6 @@
 #include "battle/colors.h"
 #include "battle/dungeon/units/card_object_unit_dungeon.h"
 #include "battle/game.h"
-#include "battle/sound_manager.h"
 #include "bridge/four_quadrants.h"
 
 namespace battle {
@@ -134,15 +133,9 @@ void DungeonUnitLook::FlashHit() { hitFlash_.alpha = 1; }
 
 void DungeonUnitLook::ShowIndex(int index) { topNumber_.Show(index, white); }
 
-void DungeonUnitLook::ShowWeapons(int numWeapons) {
-  // The number is still empty for the first weapon of the run, and when the hero has just entered a room.
-  const bool isNumberShown = !topNumber_.isEmpty();
-  if (isNumberShown) {
-    unit_.game.sounds.PlaySound("card_comparing_start");
-    weaponFlash_.alpha = 1;
-  }
-  topNumber_.Show(numWeapons, yellow);
-}
+void DungeonUnitLook::ShowWeapons(int numWeapons) { topNumber_.Show(numWeapons, yellow); }
+
+void DungeonUnitLook::FlashWeapons() { weaponFlash_.alpha = 1; }
 
 void DungeonUnitLook::HighlightBorder(bool on) {
   const double scale = on ? 1.1 : 1;

@@ -21,7 +21,6 @@ class DigitPictures {
 
   void Show(int value, runtime::Rgb color);
   void setScale(double scale) { group_.setScale(scale); }
-  bool isEmpty() const { return shownText_.empty(); }  // until the first call of `Show`
 
  private:
   const Game& game_;
@@ -37,7 +36,8 @@ class DungeonUnitLook {
   void Update(double seconds);       // moves the health bar towards the unit's health, and lets flashes fade
   void FlashHit();                   // called when the unit has been hit
   void ShowIndex(int index);         // an enemy's place in the turn order
-  void ShowWeapons(int numWeapons);  // how many weapons the hero has; a flash shows that this has changed
+  void ShowWeapons(int numWeapons);  // how many weapons the hero has
+  void FlashWeapons();               // shows that this number has changed
   void HighlightBorder(bool on);
 
  private:
