@@ -26,6 +26,7 @@ struct HitOptions {
 struct DefeatOptions {
   bool forced = false;        // notifies the mode even if the unit survives
   bool restartCalcs = false;  // resolves the board when the unit has been destroyed
+  bool sendsEvent = true;     // lets skills react that wait for defeats
 };
 
 class CardObjectUnit : public UnitFigure {
@@ -102,7 +103,7 @@ class CardObjectUnit : public UnitFigure {
   void EndRaisesOfKind(Until kind);
   void WaitForDefeat(const CardObject* instigator);
   enum class NextStep { none, checkResults, resolveBoard };
-  void LoseLife(NextStep whenDestroyed);
+  void LoseLife(NextStep whenDestroyed, bool sendsEvent = true);
 
   std::optional<Corners> cachedParams_;
   std::array<Corners, 2> raises_{};  // temporary raises, indexed by Until

@@ -33,7 +33,8 @@ class Striker : public Skill {
     return !target_->isImmune && !target_->HasAction(Action::FROZEN) && !target_->HasAction(Action::GHOST);
   }
 
-  // Destroys the target. A shield doesn't protect it. The strike misses if the target can no longer be hit.
+  // Destroys the target. A shield doesn't protect it, but keeps other units from growing by its defeat. The
+  // strike misses if the target can no longer be hit.
   void Strike(const PausedResolution& resolution) {
     const bool canStrike = CanStrike();
     CardObjectUnit& target = *target_;
@@ -44,9 +45,10 @@ class Striker : public Skill {
     Fate fate = Fate::falls;
     if (target.skill) fate = target.skill->ReactToStrike(*owner());
     if (fate == Fate::falls) {
+      const bool hasShield = target.hitPoints > 1;
       target.hitPoints = 1;  // removes the lives that a shield has added, since Defeat takes only one
       target.links.RemoveAllAssists();
-      target.Defeat();
+      target.Defeat({.sendsEvent = !hasShield});
     }
     EndSkillAndResolveBoardAgain(resolution);
   }
