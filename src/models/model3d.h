@@ -77,7 +77,9 @@ class NodeList {
       related_nodes.emplace(node.get(), nodes_.back().get());
     }
     for (const auto& node : source) {
-      if (node->parent) related_nodes.at(node.get())->parent = related_nodes.at(node->parent);
+      const auto parent = related_nodes.find(node->parent);
+      const bool is_in_model = parent != related_nodes.end();  // false if it is attached to another model
+      if (is_in_model) related_nodes.at(node.get())->parent = parent->second;
     }
   }
 

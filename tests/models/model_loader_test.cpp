@@ -294,6 +294,13 @@ TEST_F(WormTest, movingABoneOfOneModelDoesNotMoveItsCopy) {
   EXPECT_THAT(copy->dummy("eye")->tm.extractTranslation(), Near(0, 3, 1));
 }
 
+TEST_F(WormTest, copyOfANodeThatIsAttachedToAnotherModelHasNoParent) {
+  original->meshes.find("hat")->parent = copy->bone("head");
+
+  const auto secondCopy = loadModel<SkinnedModel3D>(file);
+  EXPECT_EQ(secondCopy->meshes.find("hat")->parent, nullptr);
+}
+
 // Shaders get three rows of four numbers for each bone. The last number of a row is the bone's movement along
 // x, y or z. The tail is the first bone.
 TEST_F(WormTest, boneTransformsAreWrittenForShaders) {
