@@ -461,11 +461,10 @@ runtime::TexturePtr Game::cardTexture(int kind, const std::string& name) const {
   const auto& atlas = isUnitOrWeapon ? CACHE.unitAtlas : CACHE.spellAtlas;
   if (!atlas) return nullptr;  // the battle has no screen
   const runtime::TexturePtr partOfAtlas = atlas->get(name);
-  if (!partOfAtlas) return nullptr;
 
   // Prefers the single picture, which is only decoded when it is shown. An atlas is decoded as a whole, but
-  // only an atlas has mipmaps.
-  if (partOfAtlas->mipmaps()) return partOfAtlas;
+  // only an atlas has mipmaps. Cards that aren't in any deck only have the single picture.
+  if (partOfAtlas && partOfAtlas->mipmaps()) return partOfAtlas;
   const bool hasSinglePicture = pictureFromLobby(session, name) != nullptr;
   if (!hasSinglePicture) return partOfAtlas;
   return GetBitmapData(name);

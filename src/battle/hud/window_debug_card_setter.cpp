@@ -195,20 +195,9 @@ void WindowDebugCardSetter::Draw(const Tile& tile) {
   if (card.isUnit()) face.tintFrame(game.colorOfElement(card.element));
   if (tile.isSkilled) face.showSkilled();
   face.showValues(tile.values);
-  const bool hasPortrait = face.portrait().texture != nullptr;
-  if (!hasPortrait) AddPortrait(face, card);
 
   runtime::TextField& label = AddText(runtime::toUpper(card.name), {.size = 36}, picture.get());
   label.setPosition({-label.width() / 2, -205});
-}
-
-// The atlas only has the portraits of cards in the decks. The session has all.
-void WindowDebugCardSetter::AddPortrait(CardFace& face, const CardInfo& card) {
-  const auto& portraits = game.session.cardImages;
-  const auto portrait = portraits.find(card.name);
-  if (portrait == portraits.end()) return;
-  face.portrait().texture = std::make_shared<runtime::Texture>(portrait->second);
-  face.portrait().center();
 }
 
 // Changes the number of the unit's upgrades by `by`.

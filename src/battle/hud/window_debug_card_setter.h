@@ -30,7 +30,6 @@ class WindowDebugCardSetter : public Window {
   void AddTile(const CardInfo& info, runtime::Point place);
   void AddTileButtons(Tile& tile);
   void Draw(const Tile& tile);
-  void AddPortrait(CardFace& face, const CardInfo& card);
   void ChangeLevel(Tile& tile, int by);
   void Pick(const Tile& tile);  // puts the card into the hand, in place of the selected one
   void SendToPeer(const Tile& tile, int handIndex) const;
