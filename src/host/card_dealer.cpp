@@ -111,13 +111,20 @@ CardDealer::Cards CardDealer::randomCards(
   return copies;
 }
 
+// Returns all units except the dungeon's heroes, such as "c_red_knight_hero", which have no corners.
+static std::vector<bridge::UnitEntry> unitsForDuels(const bridge::CardDatabase& all) {
+  std::vector<bridge::UnitEntry> units = all.units;
+  std::erase_if(units, [](const bridge::UnitEntry& unit) { return unit.id.ends_with("_hero"); });
+  return units;
+}
+
 // Gives both sides the same deck, which is random and new for each duel.
 void CardDealer::prepareDuel(bridge::Session& session) {
   const auto upToLimit = [this](const bridge::CardEntry& card) { return randomBetween(0, card.limit); };
   const auto oneToThree = [this](const bridge::CardEntry&) { return randomBetween(1, 3); };
   const bridge::CardDatabase& all = *session.cardDatabase;
   const int minSpells = 12 - randomBetween(0, 6);  // 6 to 12
-  const Cards units = randomCards(all.units, /*minCopies=*/20, upToLimit);
+  const Cards units = randomCards(unitsForDuels(all), /*minCopies=*/20, upToLimit);
   const Cards spells = randomCards(all.spells, minSpells, upToLimit);
   // Weapons and special cards are usually rarer than spells.
   const int minWeapons = minSpells - randomBetween(0, minSpells - 1);  // 1 to `minSpells`
