@@ -216,6 +216,17 @@ TEST_F(BayeuxClientTest, SessionLogsInAgainWhenPollsFailForTooLong) {
   expectAndAnswer(aLogin, loginAccepted());
 }
 
+// The server has never advised what the client should do after a rejection.
+TEST_F(BayeuxClientTest, RejectedRepetitionOfALoginIsRepeated) {
+  logIn({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}});
+  expectAndFail(aPoll);
+  wait(4100ms);  // the session has ended meanwhile, so the client logs in again
+  expectAndFail(aPoll);
+  const Record repeatedLogin = serverRejects();
+  ASSERT_EQ(repeatedLogin["channel"], "/meta/handshake");
+  expectAndAnswer(aLogin, loginAccepted());
+}
+
 // The first retry of each outage follows within a second. Without a reset, the delay would grow to 2 and 3 s.
 TEST_F(BayeuxClientTest, RetryDelayIsResetAfterEachOutage) {
   logIn();
