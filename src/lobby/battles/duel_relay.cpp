@@ -155,11 +155,13 @@ void DuelRelay::handleCalledOff() {
 // The battle's commands
 
 // Sends what the player has done in this turn. The next command follows when the server has answered.
-void DuelRelay::sendTurn(const Record& command, SuccessCallback on_answer) {
+// `reports_rejection` says whether `on_answer` is called if the server rejects the command.
+void DuelRelay::sendTurn(const Record& command, SuccessCallback on_answer, bool reports_rejection) {
   if (against_bot_) return commands_.sendUntilAnswered(command);  // the battle needs no answer
-  const auto handle_answer = [this, on_answer](const runtime::RecordPtr& answer) {
-    const bool is_accepted = answer && !answer->contains("__gameplay_error");
-    on_answer(is_accepted);
+  const auto handle_answer = [this, on_answer, reports_rejection](const runtime::RecordPtr& answer) {
+    const bool is_rejected = answer && answer->contains("__gameplay_error");
+    const bool is_accepted = answer && !is_rejected;  // false if there was no answer
+    if (!is_rejected || reports_rejection) on_answer(is_accepted);
     const bool is_last_turn = answer && answer->contains("result");
     if (is_last_turn) handleEnd(toText(member(*answer, "result")));
   };
@@ -178,7 +180,7 @@ void DuelRelay::move(const Move& move, SuccessCallback on_answer) {
                       {"my_turn_is_over", move.turnIsOver},
                       {"fetched_card_id", orNull(move.drawnCardID)}};
   const Fields unsigned_fields{{"debug_data", nullptr}};
-  sendTurn(commands_.signedCommand("turn", fields, unsigned_fields), on_answer);
+  sendTurn(commands_.signedCommand("turn", fields, unsigned_fields), on_answer, /*reports_rejection=*/false);
 }
 
 // Called when the player replaces a card instead of playing one.

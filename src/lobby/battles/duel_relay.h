@@ -32,8 +32,8 @@ class DuelRelay {
   void bootstrapFinished();
   bool opponentHasLoaded() const { return opponent_has_loaded_; }
 
-  // The battle's commands. `on_answer` is called with true if the server has accepted the command. In a duel
-  // against a bot, it is only called by `checkEndgame`.
+  // The battle's commands. `on_answer` is called with true if the server has accepted the command. It isn't
+  // called if the server rejects a move. In a duel against a bot, it is only called by `checkEndgame`.
   void move(const Move& move, SuccessCallback on_answer);
   void pass(const PassedTurn& pass, SuccessCallback on_answer);
   void skipTurn(SuccessCallback on_answer);
@@ -46,7 +46,7 @@ class DuelRelay {
   void reportUnansweredCommands();
 
  private:
-  void sendTurn(const runtime::Record& command, SuccessCallback on_answer);
+  void sendTurn(const runtime::Record& command, SuccessCallback on_answer, bool reports_rejection = true);
   void handlePush(const runtime::Record& push);
   void handleEnemyTurn(const runtime::Record& push);
   void handleSkippedTurn(const runtime::Record& push);
