@@ -175,6 +175,7 @@ void CardDetails::onLimitRaised(const InventoryCardSKU& kind, const Record& answ
     card->limit_bonus = toUnsigned(member(answer, "limit_bonus"));
   }
   client_.track.Purchase("card_limit", "runes", raiseLimitPrice(kind));
+  disable_upgrade_ = false;  // the button may have been hidden, for example after the lottery
   fillWithOwnCard();
   client_.track.CustomEvent(Metric::CARDLIMIT_INCREASED);
 }
