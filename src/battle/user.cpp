@@ -164,7 +164,8 @@ const CardInfo* User::GetCardFromDeck(const CardInfo* wanted) {
     return DrawFrom(units);
   }
 
-  // Otherwise each kind of card has the same chance, unless the deck contains none of it.
+  // Otherwise spells and special cards are twice as likely as units and weapons, because RandomInt rounds.
+  // Kinds that the deck doesn't contain are skipped.
   const auto isEmpty = [](const Category& cardsOfKind) { return cardsOfKind.empty(); };
   const bool isDeckEmpty = std::ranges::all_of(DECK, isEmpty);
   if (isDeckEmpty) return nullptr;

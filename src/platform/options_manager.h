@@ -52,7 +52,8 @@ class OptionsManager {
   // Whether the player also accepts boards of the next league
   Setting<bool> agressive_lfg{device_, "agressive_lfg", false};
   Setting<int> main_funnel_stage{device_, "main_funnel", -1};
-  // The platform of the last login, as one of LoginPlatform::shortcodes; "" before the first one
+  // The platform of the account that the player last chose in the settings, as one of
+  // LoginPlatform::shortcodes; "" before the first choice
   Setting<std::string> last_account_id{device_, "last_account_id", ""};
 
   // The player's settings, which need a login. Times are on the game clock.

@@ -89,15 +89,15 @@ std::vector<const UserAccountBundle*> accountsToTry(const std::vector<UserAccoun
   add(LoginPlatform::GOOGLEPLAYGAMES, /*only_if_logged_in=*/false);
   order.push_back(&accounts.front());
 
-  // The account of the last login moves to the front.
+  // The account that the player last chose in the settings moves to the front.
   const std::uint32_t last_platform = LoginPlatform::valueOf(last_account_id);
-  const auto was_used_last = [last_platform](const UserAccountBundle* account) {
+  const auto was_chosen_last = [last_platform](const UserAccountBundle* account) {
     return account->login_api->loginPlatform() == last_platform;
   };
-  const auto last_used = std::find_if(order.begin(), order.end(), was_used_last);
-  if (last_used != order.end()) {
-    const UserAccountBundle* account = *last_used;
-    order.erase(last_used);
+  const auto last_chosen = std::find_if(order.begin(), order.end(), was_chosen_last);
+  if (last_chosen != order.end()) {
+    const UserAccountBundle* account = *last_chosen;
+    order.erase(last_chosen);
     order.insert(order.begin(), account);
   }
   return order;
