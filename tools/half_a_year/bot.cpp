@@ -1,6 +1,7 @@
 #include "bot.h"
 
 #include "core/durations.h"
+#include "lobby/rules/card_rules.h"
 #include "lobby/rules/resources.h"
 #include "lobby/rules/tutorial_stages.h"
 #include "server/first_clans.h"
@@ -134,7 +135,7 @@ std::vector<std::string> Bot::bestUnits(UnitLevel comparedAt) {
     std::vector<std::pair<double, std::string>> units;  // with negative powers, to sort the strongest first
     for (const std::string& id : rules.items.unit_cards) {
       const auto& kind = *rules.items.find<lobby::InventoryUnitCardSKU>(id);
-      const bool isAllowed = kind.tier <= player.league() + 1;  // the first league allows tier 1
+      const bool isAllowed = kind.tier <= lobby::highestTierIn(player.league());
       if (!isAllowed || !player.ownsCard(id)) continue;
       std::uint32_t level = highestLevel;
       if (comparedAt == UnitLevel::current) level = player.itemValue(id, ItemKey::LEVEL);

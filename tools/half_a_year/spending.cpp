@@ -68,7 +68,8 @@ class Shopping {
 
   // Scrolls make spells and weapons stronger, and buy black cards and runes in the library.
   void spendScrolls() {
-    const std::uint32_t topTier = bot_.readPlayer([](const Player& player) { return player.league() + 1; });
+    const std::uint32_t topTier =
+        bot_.readPlayer([](const Player& player) { return lobby::highestTierIn(player.league()); });
     const lobby::CategorizedCardSet& bestCards = items_.cards_by_tier[topTier];  // that the league allows
     for (const std::string& id : bestCards.spells) upgradeAsOftenAsPossible(id);
     for (const std::string& id : bestCards.weapons) upgradeAsOftenAsPossible(id);
@@ -202,7 +203,7 @@ class Shopping {
   }
 
   static bool knowsRecipe(const Player& player, const lobby::InventoryUnitCardSKU& fused) {
-    const bool isAllowedInLeague = fused.tier <= player.league() + 1;
+    const bool isAllowedInLeague = fused.tier <= lobby::highestTierIn(player.league());
     if (!isAllowedInLeague) return false;
     const bool isKnownToAll = fused.subtier <= lobby::CardSubtierType::SUBTIER_FUSE1;
     if (isKnownToAll) return true;
