@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "battle/ai/mind.h"
 #include "battle/game.h"
 #include "table.h"
 
@@ -17,6 +18,9 @@ struct Position {
   int phase = 1;
   Record session = Record::object();
 };
+
+// Tries all strategies, as the computer does in a battle.
+Placement allStrategies(const Situation& situation) { return Mind(situation.game).Solve(); }
 
 const Record cross = {{"map", "l1_one_three_one"}};  // cell 0 is above the row of 1 to 3, cell 4 below it
 
@@ -147,6 +151,7 @@ const Position positions[] = {
      .board = {{6, computer, "c_red_knight"},
                {7, player, "c_green_golem"},
                {8, player, "c_green_golem"},
+               {10, player, "c_green_golem"},
                {11, player, "c_green_golem"}},
      .hand = {"d_blue_icespear"},
      .strategy = TryToUseDebuff,
@@ -161,6 +166,18 @@ const Position positions[] = {
      .hand = {"c_red_knight", "c_red_musketer", "c_yellow_viking"},
      .strategy = DiscardWeakest,
      .moves = {"c_red_musketer 4"},
+     .session = cross},
+
+    // Later phases
+    {.shows = "only units are played after the first phase",
+     .board = {{0, computer, "c_blue_titan"},
+               {1, computer, "c_blue_titan"},
+               {2, player, "c_green_golem"},
+               {3, computer, "c_blue_titan"}},
+     .hand = {"sp_red_smash", "w_blue_staff", "d_blue_icespear", "c_green_driad"},
+     .strategy = allStrategies,
+     .moves = {"c_green_driad 4"},
+     .phase = 2,
      .session = cross},
 };
 
@@ -184,15 +201,23 @@ TEST(Strategies, eachStrategyChoosesTheExpectedMoves) {
   }
 }
 
-// The sprite is weaker than the knight, but belongs to another element than the cells.
-TEST(Strategies, weakestUnitThatFitsACellIsSacrificed) {
-  const Table table(emptyBoard, {"c_red_knight", "c_blue_sprite"});
+// The knight belongs to the element of the cells. Each strategy would prefer another unit if it were allowed.
+TEST(Strategies, onlyUnitsThatFitTheirCellAreChosen) {
+  const Table table({{2, player, "c_red_musketer"}, {3, computer, "c_red_knight"}},
+                    {"c_yellow_viking", "c_red_knight", "c_green_driad"});
   for (CardCell* cell : table.game().scene.unitCells) cell->element = "fire";
 
-  const Placement computersMove = DiscardWeakest(table.situation());
-
-  const CardObject* sacrificedUnit = computersMove.enemyCard;  // the computer is the player's enemy
-  EXPECT_EQ(sacrificedUnit->name, "c_red_knight");
+  const std::pair<const char*, Strategy> strategies[] = {{"attack", TryToAttack},
+                                                         {"exchange", TryToExchange},
+                                                         {"defend", TryToDefend},
+                                                         {"assist", TryToAssist},
+                                                         {"discard", DiscardWeakest}};
+  for (const auto& [name, strategy] : strategies) {
+    const Placement computersMove = strategy(table.situation());
+    const CardObject* unit = computersMove.enemyCard;  // the computer is the player's enemy
+    ASSERT_TRUE(unit) << name;
+    EXPECT_EQ(unit->name, "c_red_knight") << name;
+  }
 }
 
 // Golden cards
@@ -258,8 +283,9 @@ const Target targets[] = {
      {{6, player, "c_red_scorpio"}, {12, player, "c_red_musketer"}},
      {6}},
     {"sp_green_voodoo",
-     "no opponent that is under voodoo already",
-     {{6, player, "c_red_scorpio", usualCorners, "voodoo"}},
+     "no opponent that is frozen or under voodoo already",
+     {{6, player, "c_red_scorpio", usualCorners, "voodoo"},
+      {12, player, "c_red_scorpio", usualCorners, "frozen"}},
      {}},
     {"sp_red_banish",
      "a unit that its former friends can beat when it has changed sides",
