@@ -1,3 +1,4 @@
+#include "battle/skills/special.h"
 #include "board_fixture.h"
 
 namespace battle {
@@ -52,6 +53,21 @@ TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
   EXPECT_THAT(imp->params, ElementsAreArray(allRaisedBy(redAxePower, redImpCorners)));
   EXPECT_EQ(imp->equipment.weaponName(), "w_red_axe");
   EXPECT_FALSE(imp->HasAction("berserk")) << "the unit shouldn't count as marked any more";
+}
+
+// The special card "cloack" hides corners. A weapon removes it.
+TEST_F(UnitTest, cornersAreHiddenFromTheOpponentUntilCloackIsRemoved) {
+  auto* enemysImp = place<CardObjectUnit>("c_red_imp", unitCell(topLeft), enemy);
+  for (CardObjectUnit* unit : {imp, enemysImp}) {
+    Special_cloack(/*user=*/*imp, /*target=*/*unit, game->callback([] {}));
+  }
+  wait(2.5);
+  EXPECT_TRUE(imp->areParamsShown()) << "players should still see the corners of their own units";
+  EXPECT_FALSE(enemysImp->areParamsShown());
+
+  enemysImp->equipment.EquipWeapon(*game->cards.find("w_red_axe"), redAxePower);
+  wait(2.5);
+  EXPECT_TRUE(enemysImp->areParamsShown());
 }
 
 TEST_F(UnitTest, unitCountsAsWeakenedBeforeItsCornersFall) {
