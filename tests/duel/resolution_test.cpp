@@ -3,6 +3,9 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <regex>
+
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
@@ -254,22 +257,76 @@ TEST_F(SkillStep, usedSkillCompletesEvenIfItsUnitHasFallen) {
   EXPECT_EQ(impsSkill.owner(), nullptr) << "a skill that has completed should no longer belong to a unit";
 }
 
-TEST_F(Resolution, everySkillAndSpecialCardHasARule) {
-  const bridge::CardDatabase& cards = *game_.session.cardDatabase;
-  constexpr int english = 1;
-  CardObjectUnit& unit = unitOn(impsCell);  // gets the skills of all units, one after the other
-  for (const bridge::UnitEntry& card : cards.units) {
+// The rules and numbers of all cards' skills.
+class SkillTable : public Resolution {
+ protected:
+  static constexpr int english = 1;
+  const bridge::CardDatabase& cards_ = *game_.session.cardDatabase;
+
+  // Gives the imp the skill of this card. Returns null if there is no rule for it.
+  const Skill* skillOf(const std::string& card) {
+    CardObjectUnit& imp = unitOn(impsCell);
+    imp.name = card;
+    imp.skill.reset();
+    SkillsData::Get(imp);  // creates the skill for the unit's name
+    return imp.skill.get();
+  }
+};
+
+TEST_F(SkillTable, everySkillAndSpecialCardHasARule) {
+  for (const bridge::UnitEntry& card : cards_.units) {
     const std::string& skill = card.skillName[english];
     if (skill.empty()) continue;  // the unit has none
-    unit.name = card.id;
-    unit.skill.reset();
-    SkillsData::Get(unit);  // creates the skill for the unit's name
-    EXPECT_TRUE(unit.skill) << card.id << " has no rule for " << skill;
+    EXPECT_TRUE(skillOf(card.id)) << card.id << " has no rule for " << skill;
   }
 
-  for (const bridge::SpecialEntry& card : cards.specials) {
+  for (const bridge::SpecialEntry& card : cards_.specials) {
     const std::string word = game_.cards.find(card.id)->word();  // such as "mirror" for "sp_blue_mirror"
     EXPECT_TRUE(specialOf(word)) << card.id << " has no rule";
+  }
+}
+
+// Returns "fire" for "raises all corners of every fire unit", and an empty string if no element is named.
+std::string elementNamedIn(const std::string& text) {
+  for (const std::string element : {"fire", "water", "earth", "air"}) {
+    const bool isNamed = text.find(" " + element + " ") != std::string::npos;
+    if (isNamed) return element;
+  }
+  return "";
+}
+
+TEST_F(SkillTable, skillsActOnTheElementInTheirText) {
+  for (const bridge::UnitEntry& card : cards_.units) {
+    const std::string& text = card.skillText[english];
+    if (text.empty()) continue;  // the unit has no skill
+    const std::string element = skillOf(card.id)->settings.element;
+    if (element.empty()) continue;  // the skill's rule needs none
+
+    std::string expectedElement = elementNamedIn(text);
+    if (expectedElement.empty()) expectedElement = game_.cards.find(card.id)->element;  // the unit's own
+    EXPECT_EQ(element, expectedElement) << card.id << ": " << text;
+  }
+}
+
+TEST_F(SkillTable, skillsChangeCornersByTheAmountInTheirText) {
+  const std::regex changeOfCorners("(raises|lowers) .*?(by|to) ([0-9]+)");  // "raises all its corners by 3"
+  for (const bridge::UnitEntry& card : cards_.units) {
+    const std::string& text = card.skillText[english];
+    std::smatch words;
+    const bool namesAmount = std::regex_search(text, words, changeOfCorners);
+    if (!namesAmount) continue;
+
+    const int amount = std::stoi(words[3]);
+    const int expectedAmount = words[1] == "lowers" ? -amount : amount;
+    EXPECT_EQ(skillOf(card.id)->settings.amount, expectedAmount) << card.id << ": " << text;
+  }
+}
+
+TEST_F(SkillTable, unitsThatTurnACornerTurnTheirStrongestOne) {
+  for (const char* card : {"c_red_musketer", "c_blue_sprite", "c_green_driad", "c_yellow_imp"}) {
+    const int turnedCorner = skillOf(card)->settings.amount;
+    const Corners& corners = game_.cards.find(card)->params;
+    EXPECT_EQ(corners[turnedCorner], std::ranges::max(corners)) << card;
   }
 }
 
