@@ -58,8 +58,9 @@ TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
 // The special card "cloack" hides corners. A weapon removes it.
 TEST_F(UnitTest, cornersAreHiddenFromTheOpponentUntilCloackIsRemoved) {
   auto* enemysImp = place<CardObjectUnit>("c_red_imp", unitCell(topLeft), enemy);
+  ISpecial& cloack = *specialOf("cloack");
   for (CardObjectUnit* unit : {imp, enemysImp}) {
-    Special_cloack(/*user=*/*imp, /*target=*/*unit, game->callback([] {}));
+    cloack(/*user=*/*imp, /*target=*/*unit, game->callback([] {}));
   }
   wait(2.5);
   EXPECT_TRUE(imp->areParamsShown()) << "players should still see the corners of their own units";

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <map>
 #include <regex>
 
 #include "battle/board/scene.h"
@@ -271,6 +272,11 @@ class SkillTable : public Resolution {
     SkillsData::Get(imp);  // creates the skill for the unit's name
     return imp.skill.get();
   }
+  // Returns the numbers and the rule of the card's skill, or `plainRow` if there is no rule for it.
+  const SkillRow& rowOf(const std::string& card) {
+    const Skill* skill = skillOf(card);
+    return skill ? skill->settings : plainRow;
+  }
 };
 
 TEST_F(SkillTable, everySkillAndSpecialCardHasARule) {
@@ -299,7 +305,7 @@ TEST_F(SkillTable, skillsActOnTheElementInTheirText) {
   for (const bridge::UnitEntry& card : cards_.units) {
     const std::string& text = card.skillText[english];
     if (text.empty()) continue;  // the unit has no skill
-    const std::string element = skillOf(card.id)->settings.element;
+    const std::string element = rowOf(card.id).element;
     if (element.empty()) continue;  // the skill's rule needs none
 
     std::string expectedElement = elementNamedIn(text);
@@ -318,13 +324,28 @@ TEST_F(SkillTable, skillsChangeCornersByTheAmountInTheirText) {
 
     const int amount = std::stoi(words[3]);
     const int expectedAmount = words[1] == "lowers" ? -amount : amount;
-    EXPECT_EQ(skillOf(card.id)->settings.amount, expectedAmount) << card.id << ": " << text;
+    EXPECT_EQ(rowOf(card.id).amount, expectedAmount) << card.id << ": " << text;
+  }
+}
+
+TEST_F(SkillTable, skillsFollowTheSameRuleIfTheirTextsOnlyDifferInTheElement) {
+  const std::regex element(" (fire|water|earth|air) ");
+  std::map<std::string, const SkillRow*> firstSkills;  // by text
+  for (const bridge::UnitEntry& card : cards_.units) {
+    const std::string text = std::regex_replace(card.skillText[english], element, " ");
+    if (text.empty()) continue;  // the unit has no skill
+    const SkillRow& skill = rowOf(card.id);
+    if (!firstSkills.contains(text)) firstSkills[text] = &skill;
+    const SkillRow& first = *firstSkills[text];
+    EXPECT_EQ(skill.rule, first.rule) << card.id << " and " << first.card;
+    EXPECT_EQ(skill.useCondition, first.useCondition) << card.id << " and " << first.card;
+    EXPECT_EQ(skill.ignored, first.ignored) << card.id << " and " << first.card;
   }
 }
 
 TEST_F(SkillTable, unitsThatTurnACornerTurnTheirStrongestOne) {
   for (const char* card : {"c_red_musketer", "c_blue_sprite", "c_green_driad", "c_yellow_imp"}) {
-    const int turnedCorner = skillOf(card)->settings.amount;
+    const int turnedCorner = rowOf(card).amount;
     const Corners& corners = game_.cards.find(card)->params;
     EXPECT_EQ(corners[turnedCorner], std::ranges::max(corners)) << card;
   }
