@@ -133,6 +133,7 @@ class RandomMoves : public testing::TestWithParam<Deck> {
     for (const CardObjectUnit* unit : game.scene.units) {
       std::string fault = restFaultOf(*unit);
       if (fault.empty()) fault = cornersFaultOf(*unit, game.scene.spells);
+      if (fault.empty()) fault = linksFaultOf(*unit);
       if (fault.empty()) fault = neighboursFaultOf(*unit);
       if (fault.empty()) continue;
       return unit->cardInfo->name + " on cell " + std::to_string(unit->parentCellID()) + " " + fault;
@@ -172,6 +173,17 @@ class RandomMoves : public testing::TestWithParam<Deck> {
     if (unit.params == expected) return "";
     return "has the corners " + testing::PrintToString(unit.params) + " instead of " +
            testing::PrintToString(expected);
+  }
+
+  // A link to a unit that has left its cell would strengthen this one for the rest of the battle.
+  static std::string linksFaultOf(const CardObjectUnit& unit) {
+    for (const CardObjectUnit* linked : unit.links.assisted()) {
+      const CardCell* cell = linked->parentCell;  // null if the unit has left the board
+      const bool isNeighbour = cell && runtime::holds(unit.parentCell->connections, cell);
+      if (!isNeighbour) return "is linked to a unit that isn't beside it";
+      if (linked->HasAction(Action::FROZEN)) return "is linked to a frozen unit";
+    }
+    return "";
   }
 
   std::string neighboursFaultOf(const CardObjectUnit& unit) const {
@@ -230,9 +242,9 @@ class RandomMoves : public testing::TestWithParam<Deck> {
   }
 };
 
-// Runs once with each `Deck`. After each move, all units must be at rest on their cells, and none may be left
-// beside a foe that it should have beaten. Unless the deck contains all cards, the units' corners must also
-// fit their cards, links, weapons and spells.
+// Runs once with each `Deck`. After each move, all units must be at rest on their cells and only linked to
+// neighbours, and none may be left beside a foe that it should have beaten. Unless the deck contains all
+// cards, the units' corners must also fit their cards, links, weapons and spells.
 TEST_P(RandomMoves, randomMovesLeaveAConsistentBoard) {
   for (int seed = 1; seed <= 100; ++seed) {
     playRandomMovesAndCheckBoard(seed);
