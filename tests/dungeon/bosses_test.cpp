@@ -7,12 +7,13 @@ namespace battle {
 using testing::IsEmpty;
 
 struct BossesTest : DungeonTest {
-  static constexpr int bossHealth = 1000, bossPower = 10;
+  static constexpr int bossHealth = 1000, bossPower = 10, heroPower = 100;
 
   BossesTest() {
-    drawRoom({".....",  //
+    drawRoom({"W....",  // a well, which is a hazard
               "..@B.",  // the hero and the boss
               "....."});
+    addObject("tile_07_well", 'W', {}, {{"chest", "0"}});
     // Support cells, on which a boss can light fires, are at points where four cells meet.
     for (const runtime::Point besideHero : {runtime::Point{540, 180}, runtime::Point{900, 540}}) {
       add(besideHero, {{"type", "1"}});
@@ -20,7 +21,8 @@ struct BossesTest : DungeonTest {
     everyRandomDraw.reset();
     enterDungeon();
     hero().health = hero().maxHealth = 1'000'000;
-    hero().block = hero().evasion = 0;
+    hero().block = hero().evasion = hero().crit = 0;
+    hero().power = heroPower;
   }
   ~BossesTest() override { EXPECT_THAT(errors, IsEmpty()); }
 
@@ -33,6 +35,7 @@ struct BossesTest : DungeonTest {
         DungeonEnemy& boss = room().AddEnemy(*game->cards.find(card), tier[type], type, cell('B'));
         boss.health = boss.maxHealth = bossHealth;
         boss.power = bossPower;
+        boss.block = boss.evasion = boss.crit = 0;
         return boss;
       }
     }
@@ -50,7 +53,19 @@ struct BossesTest : DungeonTest {
       ++mode().turn;
     }
   }
-  // Kills the boss and all other enemies, heals the hero, and returns him to his first cell.
+  // Returns how much health an ordinary hit of the hero takes.
+  int damageOfHitOn(DungeonEnemy& boss) {
+    const int health = boss.health;
+    boss.Damage(/*attacker=*/hero(), room().callback([] {}));
+    wait(2);
+    return health - boss.health;
+  }
+  void moveUnit(Unit& unit, char goal) {
+    unit.TakeCell(cell(goal));
+    unit.setPosition(cell(goal).position());
+  }
+  // Kills the boss and all other enemies, ends all status effects, heals the hero, and returns him to his
+  // first cell.
   void prepareRoomForNextBoss(DungeonEnemy& boss) {
     boss.deathCallback = nullptr;
     boss.cantBeKilled = false;
@@ -59,12 +74,37 @@ struct BossesTest : DungeonTest {
       DungeonEnemy& summonedEnemy = *room().enemyUnitsList().back();
       summonedEnemy.DecreaseHP(summonedEnemy.health);
     }
+    room().statuses.Clear();
     hero().health = hero().maxHealth;
-    CardCell& firstCell = cell('@');
-    if (hero().parentCell != &firstCell) {
-      hero().TakeCell(firstCell);
-      hero().setPosition(firstCell.position());
-    }
+    moveUnit(hero(), '@');
+  }
+
+  // What happens when a boss attacks and the hero hits it back. By default, the boss uses no skill.
+  struct Outcome {
+    int damageToHero = bossPower;  // by the attack and in the next phase
+    int skillCharges = 4;          // that the hero has left
+    bool isHeroDisabled = false;
+    int healingOfBoss = 0;
+    int damageToBoss = heroPower;
+  };
+  // `draw` is the result of every random draw, from 0 to 99.
+  void expectOutcome(const std::string& word, DungeonClass heroClass, int draw, const Outcome& expected) {
+    SCOPED_TRACE(word + ", hero of " + elementOf(heroClass) + ", draw " + std::to_string(draw));
+    game->random.always = draw / 99.0;
+    hero().typeID = heroClass;
+    mode().skills.SetCharges({1, 1, 1, 1});
+    DungeonEnemy& boss = addBoss(word);
+    constexpr int health = 0.4 * bossHealth;  // some bosses only use their skill below half of their health
+    boss.health = health;
+
+    letAttack(boss);
+    EXPECT_EQ(chargesOfAllSkills(), expected.skillCharges);
+    EXPECT_EQ(hero().isDisabled(), expected.isHeroDisabled);
+    EXPECT_EQ(boss.health - health, expected.healingOfBoss);
+    EXPECT_EQ(damageOfHitOn(boss), expected.damageToBoss);
+    advanceStatusEffects();  // poison and fire hurt in the next phase
+    EXPECT_EQ(hero().maxHealth - hero().health, expected.damageToHero);
+    prepareRoomForNextBoss(boss);
   }
 };
 
@@ -83,10 +123,73 @@ TEST_F(BossesTest, everyBossAttackPassesTheTurnOnExactlyOnce) {
   }
 }
 
-TEST_F(BossesTest, cobraPoisonsTheHero) {
-  DungeonEnemy& cobra = addBoss("cobra");
-  letAttack(cobra);
-  EXPECT_TRUE(isPoisoned(hero()));
+// A boss's skill works if a draw from 0 to 99 is below its chance, unless the hero's class is immune.
+TEST_F(BossesTest, skillsOfBossesWorkUnlessTheHeroIsImmune) {
+  struct Case {
+    const char* boss;
+    int chance;  // percent
+    DungeonClass immuneClass;
+    Outcome withSkill;
+  };
+  constexpr int always = 100;
+  const Outcome withoutSkill;
+  for (const Case& test : {
+           Case{"cerberus", 50, nobody, {.skillCharges = 0}},                 // until the fear ends
+           Case{"cobra", always, ranger, {.damageToHero = bossPower + 1}},    // poison
+           Case{"pyroman", always, knight, {.damageToHero = bossPower + 2}},  // fire
+           Case{"berserk", always, nobody, {.damageToHero = 2 * bossPower}},  // a critical hit
+           Case{"captain", 25, nobody, {.isHeroDisabled = true}},             // by ice
+           Case{"fetish", 30, ranger, {.isHeroDisabled = true}},              // by roots
+           Case{"sentinel", always, ranger, {.skillCharges = 0}},             // steals all of them
+           Case{"blacksmith", 30, knight, {.healingOfBoss = bossHealth / 20}},
+           Case{"kong", always, nobody, {.healingOfBoss = bossPower}},
+           Case{"unicorn", 50, mage, {.damageToBoss = 0}},                          // evades the hit
+           Case{"poseidon", 30, mage, {.damageToBoss = 0}},                         // is invulnerable
+           Case{"viking", always, assassin, {.damageToBoss = heroPower * 9 / 10}},  // 10% below half health
+       }) {
+    for (const DungeonClass heroClass : {knight, mage, ranger, assassin}) {
+      for (const int draw : {20, 40, 60}) {
+        const bool isSkillUsed = draw < test.chance && heroClass != test.immuneClass;
+        expectOutcome(test.boss, heroClass, draw, isSkillUsed ? test.withSkill : withoutSkill);
+      }
+    }
+  }
+}
+
+// Poseidon becomes invulnerable if a draw from 0 to 1 is below 0.3.
+TEST_F(BossesTest, poseidonsProtectionEndsWithHisNextAttack) {
+  DungeonEnemy& poseidon = addBoss("poseidon");
+  game->random.always = 0;
+  letAttack(poseidon);
+  EXPECT_EQ(damageOfHitOn(poseidon), 0);
+
+  game->random.always = 0.99;
+  letAttack(poseidon);
+  EXPECT_EQ(damageOfHitOn(poseidon), heroPower);
+}
+
+TEST_F(BossesTest, angelIsOnlyInvulnerableBesideAHazard) {
+  DungeonEnemy& angel = addBoss("angel");
+  game->random.always = 0.99;  // so that the angel doesn't jump
+  moveUnit(angel, 'W');
+  letAttack(angel);
+  EXPECT_EQ(damageOfHitOn(angel), 0);
+
+  moveUnit(angel, 'B');
+  letAttack(angel);
+  EXPECT_EQ(damageOfHitOn(angel), heroPower);
+}
+
+TEST_F(BossesTest, skeletonCanOnlyBeKilledBesideAHazard) {
+  DungeonEnemy& skeleton = addBoss("skeleton");
+  letAttack(skeleton);
+  skeleton.DecreaseHP(bossHealth);
+  EXPECT_TRUE(skeleton.isAlive());
+
+  moveUnit(skeleton, 'W');
+  letAttack(skeleton);
+  skeleton.DecreaseHP(bossHealth);
+  EXPECT_FALSE(skeleton.isAlive());
 }
 
 TEST_F(BossesTest, succubusStealsSkillCharges) {

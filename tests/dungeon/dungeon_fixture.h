@@ -2,6 +2,7 @@
 
 #include <map>
 #include <nlohmann/json.hpp>
+#include <numeric>
 
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
@@ -51,7 +52,9 @@ struct DungeonTest : BattleTest {
   runtime::Record configuration = {{"heroes", {"fire"}}, {"hp", 100}};
 
   // The damage of an ordinary hit
-  static constexpr int heroKnightPower = 15, enemyKnightPower = 5, enemyMagePower = 15, enemyRangerPower = 7;
+  static constexpr int heroKnightPower = 15;
+  static constexpr int enemyKnightPower = 5, enemyMagePower = 15;
+  static constexpr int enemyRangerPower = 7, enemyAssassinPower = 10;
   static constexpr int heroKnightHealth = 2 * 100;  // knights have twice the configured health
   // The health of the boss cerberus in the first room is 51.65% of his basic health, which is 100.
   static constexpr int cerberusHealth = 51;
@@ -200,6 +203,7 @@ struct DungeonTest : BattleTest {
 
   // Skills
   const std::array<int, 4>& skillCharges() const { return mode().skills.skillsCharges(); }
+  int chargesOfAllSkills() const { return std::accumulate(skillCharges().begin(), skillCharges().end(), 0); }
   void setCharges(int skill, int charges) {
     std::array<int, 4> allCharges = skillCharges();
     allCharges[skill] = charges;

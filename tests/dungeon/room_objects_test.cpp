@@ -1,6 +1,4 @@
 // Chests, triggers, and notes that show the order of the elements.
-#include <numeric>
-
 #include "battle/dungeon/rooms/card_object_chest_dungeon.h"
 #include "battle/dungeon/rooms/dungeon_trap.h"
 #include "battle/dungeon/rooms/treasure.h"
@@ -27,7 +25,6 @@ struct RoomObjectsTest : DungeonTest {
   static constexpr const char* fireWaterEarthAir = "key_0123";  // an order for `addNote`
 
   void waitForItemsOfChest() { wait(1); }  // chests drop them one after another
-  int chargesOfAllSkills() const { return std::accumulate(skillCharges().begin(), skillCharges().end(), 0); }
   WindowPlask* openBox() const { return game->gui.GetWindow<WindowPlask>(); }
 };
 
