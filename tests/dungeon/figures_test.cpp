@@ -90,4 +90,13 @@ TEST_F(FiguresTest, enemiesGetStrongerWithEachRoom) {
   EXPECT_EQ(damageOf(cerberus, 5), int(10 * (5 + std::pow(4 / 4.0, 2.1))));
 }
 
+TEST_F(FiguresTest, enemiesAreStrongerInDifficultRuns) {
+  configuration["difficulty"] = 2;
+  drawRoom({"@k"});
+  enterDungeon();
+  constexpr double usualHealth = 20.66;  // of a knight in the first room
+  EXPECT_EQ(enemy().health, int(2 * usualHealth));
+  EXPECT_EQ(enemy().power, 2 * enemyKnightPower);
+}
+
 }  // namespace battle

@@ -46,13 +46,15 @@ TEST_F(RunTest, aHeroWhoLeavesOnTheRightEntersTheNextRoomOnTheLeft) {
   enterDungeon();
   weakenEnemy();
   attack(enemy());
+  room().consumables.AddWeapon(cell('R').position());
   walkRight();
-  walkRight();
+  walkRight();  // to the weapon
   hero().health = 37;
 
   leaveRoom();
   EXPECT_EQ(mode().roomIndex(), 1) << "rooms count from 0";
   EXPECT_EQ(hero().health, 37) << "the hero should keep his health";
+  EXPECT_EQ(hero().power, heroKnightPower + heroKnightPower / 2) << "the hero should keep his weapon";
   EXPECT_EQ(mode().turn, 0) << "turns should count from 0 again in each room";
   EXPECT_THAT(roomNow(), ElementsAre("@k.>"));
   EXPECT_THAT(errors, IsEmpty());
@@ -99,6 +101,11 @@ TEST_F(RunTest, potionsHealAndWeaponsStrengthenTheHero) {
   walkTo('W');
   EXPECT_EQ(hero().power, heroKnightPower + 2 * heroKnightPower / 2)
       << "a weapon should add half of the hero's power, doubled by the difficulty";
+
+  room().consumables.AddPotion(cell('P').position());
+  hero().health = heroKnightHealth - 1;
+  walkTo('P');
+  EXPECT_EQ(hero().health, heroKnightHealth) << "a potion shouldn't raise his health above the full value";
   EXPECT_THAT(room().consumables.items(), IsEmpty());
 }
 

@@ -224,17 +224,18 @@ TEST_F(HeroSkillsTest, aRangersPiercingArrowHitsAllEnemiesOnItsWay) {
 
 TEST_F(HeroSkillsTest, aRangersStunShotDisablesAnEnemyForFourTurns) {
   enterRoomAs(ranger, {"@..k"});
-  arm(stunShot);
+  arm(stunShot, /*charges=*/2);
   for (int turn = 1; turn <= 3; ++turn) {
     attack(enemy());  // only the first time with the stun shot
     EXPECT_TRUE(enemy().isDisabled()) << "after turn " << turn;
   }
   attack(enemy());
   EXPECT_FALSE(enemy().isDisabled()) << "the stun should end with the fourth turn";
+  EXPECT_EQ(skillCharges()[stunShot], 2 - 1) << "the skill should be armed for one turn only";
 }
 
 TEST_F(HeroSkillsTest, enemiesDontApproachAHiddenRanger) {
-  enterRoomAs(ranger, {"@.k"});    // he can't hide from an enemy beside him
+  enterRoomAs(ranger, {"@.k"});
   arm(silentStep, /*charges=*/3);  // he stays hidden for one turn per charge, even if he attacks
   EXPECT_TRUE(hero().isHidden());
   attack(enemy());
@@ -242,6 +243,32 @@ TEST_F(HeroSkillsTest, enemiesDontApproachAHiddenRanger) {
 
   disarmSkill();
   EXPECT_FALSE(hero().isHidden());
+
+  walkRight();
+  arm(silentStep);
+  EXPECT_FALSE(hero().isHidden()) << "he can't hide from an enemy beside him";
+}
+
+TEST_F(HeroSkillsTest, anAssassinsFocusMakesHisHitsCritical) {
+  enterRoomAs(assassin, {"@a"});
+  arm(focus);
+  attack(enemy());
+  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(2 * hit)) << "critical hits should do double damage";
+}
+
+// The enemy's spell hits unless a draw from 0 to 99 is below the hero's evasion, which is 50 with the skill.
+TEST_F(HeroSkillsTest, anAssassinCanEvadeHalfOfAllSpells) {
+  enterRoomAs(assassin, {"@m"});
+  const int health = hero().health;
+  arm(ultimateEvasion);
+  game->random.always = 49 / 99.0;
+  attack(enemy());  // the enemy hits back
+  EXPECT_EQ(hero().health, health);
+
+  arm(ultimateEvasion);
+  game->random.always = 50 / 99.0;
+  attack(enemy());
+  EXPECT_LT(hero().health, health);
 }
 
 TEST_F(HeroSkillsTest, anAssassinsVampirismHealsHimByTheDamageOfHisHit) {

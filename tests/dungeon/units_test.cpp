@@ -17,6 +17,21 @@ TEST_F(DungeonTest, anEnemyKnightBlocksTheThirdAndFourthHit) {
   EXPECT_THAT(damage, ElementsAre(hit, hit, blocked, blocked, hit, hit));
 }
 
+// Mages cast spells, and rangers shoot.
+TEST_F(DungeonTest, evasionOnlyHelpsAgainstShotsAndSpells) {
+  for (const auto& [row, damage] :
+       {std::pair{"@k", enemyKnightPower}, {"@a", enemyAssassinPower}, {"@m", 0}, {"@r", 0}}) {
+    SCOPED_TRACE(row);
+    drawRoom({row});
+    enterDungeon();
+    hero().evasion = 100;  // percent
+    enemy().health = 1000;
+    const int health = hero().health;
+    attack(enemy());  // the enemy hits back
+    EXPECT_EQ(health - hero().health, damage);
+  }
+}
+
 struct AssassinTest : DungeonTest {
   static constexpr int power = 10;
 
@@ -72,6 +87,17 @@ TEST_F(DungeonTest, furtherPoisonAddsItsDamageAndLastsOnePhaseLonger) {
   constexpr int both = 5 + 2;
   EXPECT_THAT(healthLostInPhases(4), ElementsAre(both, both, both, 0))
       << "two phases were left, to which the further poison adds one";
+}
+
+TEST_F(DungeonTest, poisonThatIsRenewedInEachPhaseHurtsMoreAndMore) {
+  drawRoom({"@."});
+  enterDungeon();
+  const auto renewPoison = [&] {
+    poison(hero(), /*damage=*/5);
+    advanceStatusEffects();
+  };
+  EXPECT_THAT(healthLostEachTime(hero(), /*times=*/4, renewPoison), ElementsAre(0, 2 * 5, 3 * 5, 4 * 5))
+      << "only the first phase should be harmless";
 }
 
 TEST_F(DungeonTest, runIsLostIfPoisonKillsTheHeroAndTheLastEnemyAtOnce) {

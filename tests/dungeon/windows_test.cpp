@@ -30,6 +30,15 @@ struct DungeonWindowsTest : DungeonTest {
     wait(1);
   }
 
+  // The button is SELECT, or RETREAT if no hero may enter.
+  static constexpr runtime::Point buttonBelowHero{640, 582};
+  void tapButtonBelowHero() {
+    application.stage.press(buttonBelowHero);
+    wait(0.1);
+    application.stage.release(buttonBelowHero);
+    wait(0.1);
+  }
+
   // The buttons of the hero's four skills
   std::vector<UIButton*> skillButtons() const {
     std::vector<UIButton*> buttons;
@@ -92,19 +101,15 @@ TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnterTheDungeon) {
 
 // The finger is still down from a click in the lobby when the dungeon opens under it.
 TEST_F(DungeonWindowsTest, aFingerHeldSinceTheLobbyChoosesNoHero) {
-  constexpr runtime::Point selectButton{640, 582};
-  application.stage.press(selectButton);
+  application.stage.press(buttonBelowHero);
   runFrame();
   openHeroSelection({"fire"});  // the knight
   wait(2);
-  application.stage.release(selectButton);
+  application.stage.release(buttonBelowHero);
   wait(0.1);
   EXPECT_EQ(mode().heroClass(), noHero);
 
-  application.stage.press(selectButton);
-  wait(0.1);
-  application.stage.release(selectButton);
-  wait(0.1);
+  tapButtonBelowHero();
   EXPECT_EQ(mode().heroClass(), knightHero) << "a new tap should choose the hero";
 }
 
@@ -130,11 +135,11 @@ TEST_F(DungeonWindowsTest, thePlayerRetreatsIfNoHeroMayEnter) {
   const Case deadHero{.heroes = {"fire"}, .health = 0};
   for (const Case& test : {noHero, deadHero}) {
     configuration["hp"] = test.health;
-    auto& window = openHeroSelection(test.heroes);
+    openHeroSelection(test.heroes);
     wait(0.5);
     EXPECT_FALSE(game->isDestroyed());
 
-    window.Retreat();
+    tapButtonBelowHero();
     EXPECT_TRUE(game->isDestroyed()) << "the player should have retreated, which ends the battle";
   }
   EXPECT_THAT(errors, IsEmpty());
