@@ -7,7 +7,8 @@ namespace battle {
 using testing::IsEmpty;
 
 struct BossesTest : DungeonTest {
-  static constexpr int bossHealth = 1000, bossPower = 10, heroPower = 100;
+  static constexpr int bossHealth = 1000, bossPower = 10;
+  static constexpr int heroHealth = 1'000'000, heroPower = 100;
 
   BossesTest() {
     drawRoom({"W....",  // a well, which is a hazard
@@ -20,7 +21,7 @@ struct BossesTest : DungeonTest {
     }
     everyRandomDraw.reset();
     enterDungeon();
-    hero().health = hero().maxHealth = 1'000'000;
+    hero().health = hero().maxHealth = heroHealth;
     hero().block = hero().evasion = hero().crit = 0;
     hero().power = heroPower;
   }
@@ -143,8 +144,13 @@ TEST_F(BossesTest, skillsOfBossesWorkUnlessTheHeroIsImmune) {
            Case{"sentinel", always, ranger, {.skillCharges = 0}},             // steals all of them
            Case{"blacksmith", 30, knight, {.healingOfBoss = bossHealth / 20}},
            Case{"kong", always, nobody, {.healingOfBoss = bossPower}},
-           Case{"unicorn", 50, mage, {.damageToBoss = 0}},                          // evades the hit
-           Case{"poseidon", 30, mage, {.damageToBoss = 0}},                         // is invulnerable
+           Case{
+               "faceless",
+               25,
+               assassin,
+               {.damageToHero = heroPower, .healingOfBoss = heroHealth - 400}},  // becomes a copy of the hero
+           Case{"unicorn", 50, mage, {.damageToBoss = 0}},                       // evades the hit
+           Case{"poseidon", 30, mage, {.damageToBoss = 0}},                      // is invulnerable
            Case{"viking", always, assassin, {.damageToBoss = heroPower * 9 / 10}},  // 10% below half health
        }) {
     for (const DungeonClass heroClass : {knight, mage, ranger, assassin}) {
@@ -199,6 +205,15 @@ TEST_F(BossesTest, succubusStealsSkillCharges) {
   EXPECT_EQ(skillCharges()[0], 5 - 3) << "each attack should steal a charge";
 }
 
+TEST_F(BossesTest, sentinelStealsSkillChargesOnlyOnce) {
+  DungeonEnemy& sentinel = addBoss("sentinel");
+  sentinel.health = 0.4 * bossHealth;  // it only steals below half of its health
+  letAttack(sentinel);
+  mode().skills.SetCharges({1, 1, 1, 1});
+  letAttack(sentinel);
+  EXPECT_EQ(chargesOfAllSkills(), 4);
+}
+
 TEST_F(BossesTest, queenHealsWhenHerVampireDies) {
   DungeonEnemy& queen = addBoss("queen");
   queen.health = 100;
@@ -209,6 +224,7 @@ TEST_F(BossesTest, queenHealsWhenHerVampireDies) {
 
   vampire.DecreaseHP(1);
   EXPECT_EQ(queen.health, 100 + queen.maxHealth / 10) << "she should regain a tenth of her full health";
+  EXPECT_EQ(chargesOfAllSkills(), 0) << "vampires shouldn't drop charges, since she summons more and more";
 }
 
 // Each enemy shows a number: its place in the turn order. When one dies, those after it move up.

@@ -55,6 +55,7 @@ TEST_F(RunTest, aHeroWhoLeavesOnTheRightEntersTheNextRoomOnTheLeft) {
   EXPECT_EQ(mode().roomIndex(), 1) << "rooms count from 0";
   EXPECT_EQ(hero().health, 37) << "the hero should keep his health";
   EXPECT_EQ(hero().power, heroKnightPower + heroKnightPower / 2) << "the hero should keep his weapon";
+  EXPECT_EQ(chargesOfAllSkills(), 1) << "the hero should keep the skill charge from the killed enemy";
   EXPECT_EQ(mode().turn, 0) << "turns should count from 0 again in each room";
   EXPECT_THAT(roomNow(), ElementsAre("@k.>"));
   EXPECT_THAT(errors, IsEmpty());
@@ -142,6 +143,9 @@ TEST_F(RunTest, runEndsWhenTheHeroTakesThePrize) {
   walkRight();  // to the cell with the prize
   EXPECT_TRUE(mode().isEnded);
   EXPECT_EQ(mode().battleResult, "victory");
+
+  application.stage.setActive(false);  // the player leaves the app while the result is shown
+  EXPECT_TRUE(game->isDestroyed()) << "the battle should end at once, so that the lobby saves the prize";
 }
 
 }  // namespace battle

@@ -170,13 +170,11 @@ TEST_F(HeroSkillsTest, aMagesIceBlastHitsAllEnemiesInTheRoom) {
 TEST_F(HeroSkillsTest, aMageFreezesTheEnemiesBesideHim) {
   enterRoomAs(mage, {"@k"});
   arm(hypothermia);
-  attack(enemy());  // the enemy hits back, and freezes afterwards
-  const int health = hero().health;
-  for (int frozenTurn = 0; frozenTurn < 3; ++frozenTurn) attack(enemy());
-  EXPECT_EQ(hero().health, health) << "a frozen enemy shouldn't hit back";
-
-  attack(enemy());
-  EXPECT_LT(hero().health, health) << "the ice should be gone";
+  const auto hitEnemy = [&] { attack(enemy()); };
+  constexpr int hitBack = enemyKnightPower, frozen = 0;
+  EXPECT_THAT(healthLostEachTime(hero(), /*times=*/6, hitEnemy),
+              ElementsAre(hitBack, frozen, frozen, frozen, hitBack, hitBack))
+      << "the enemy should freeze after its first hit, and only once";
 }
 
 TEST_F(HeroSkillsTest, aMageCanTeleportPastEnemies) {
@@ -249,11 +247,11 @@ TEST_F(HeroSkillsTest, enemiesDontApproachAHiddenRanger) {
   EXPECT_FALSE(hero().isHidden()) << "he can't hide from an enemy beside him";
 }
 
-TEST_F(HeroSkillsTest, anAssassinsFocusMakesHisHitsCritical) {
+TEST_F(HeroSkillsTest, anAssassinsFocusDoublesTheDamageOfHisNextHit) {
   enterRoomAs(assassin, {"@a"});
   arm(focus);
-  attack(enemy());
-  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(2 * hit)) << "critical hits should do double damage";
+  const auto hitEnemy = [&] { attack(enemy()); };
+  EXPECT_THAT(healthLostEachTime(enemy(), /*times=*/2, hitEnemy), ElementsAre(2 * hit, hit));
 }
 
 // The enemy's spell hits unless a draw from 0 to 99 is below the hero's evasion, which is 50 with the skill.

@@ -77,6 +77,13 @@ TEST_F(TrapsTest, trapsHurtTheHeroAtMostOnceATurnAndNeverInTheFirstTurn) {
   EXPECT_THAT(damageInTurns(4), ElementsAre(0, 0, bladeDamage, 0));
 }
 
+TEST_F(TrapsTest, retractedSpikesDontHurt) {
+  drawRoom({"@S"});
+  addSpikes('S', /*turnsOut=*/1, /*turnsIn=*/1000);
+  enterDungeon();
+  EXPECT_THAT(damageInTurns(4), ElementsAre(0, 0, 0, 0));
+}
+
 TEST_F(TrapsTest, blockedSpikesDontHurt) {
   drawRoom({"@S"});
   addSpikes('S', /*turnsOut=*/1000, /*turnsIn=*/1);

@@ -54,7 +54,8 @@ TEST_F(AssassinTest, everyThirdHitOfAnAssassinCausesBleeding) {
   EXPECT_THAT(takeHits(1), ElementsAre(power)) << "the bleeding shouldn't hurt at once";
   EXPECT_TRUE(isBleeding(hero()));
 
-  advanceStatusEffects(/*phases=*/4);  // bleeding lasts for four
+  constexpr int bleeding = power / 5;
+  EXPECT_THAT(healthLostInPhases(4), ElementsAre(bleeding, bleeding, bleeding, 0));
   EXPECT_FALSE(isBleeding(hero())) << "the bleeding should have ended";
   takeHits(3);
   EXPECT_TRUE(isBleeding(hero())) << "bleeding should be able to begin again";
