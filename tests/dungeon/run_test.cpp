@@ -54,8 +54,10 @@ TEST_F(RunTest, aHeroWhoLeavesOnTheRightEntersTheNextRoomOnTheLeft) {
   leaveRoom();
   EXPECT_EQ(mode().roomIndex(), 1) << "rooms count from 0";
   EXPECT_EQ(hero().health, 37) << "the hero should keep his health";
+  EXPECT_EQ(hero().maxHealth, heroKnightHealth) << "the hero should still be able to heal fully";
   EXPECT_EQ(hero().power, heroKnightPower + heroKnightPower / 2) << "the hero should keep his weapon";
   EXPECT_EQ(chargesOfAllSkills(), 1) << "the hero should keep the skill charge from the killed enemy";
+  EXPECT_EQ(enemy().power, 2 * enemyKnightPower) << "enemies should be stronger in the second room";
   EXPECT_EQ(mode().turn, 0) << "turns should count from 0 again in each room";
   EXPECT_THAT(roomNow(), ElementsAre("@k.>"));
   EXPECT_THAT(errors, IsEmpty());

@@ -238,6 +238,7 @@ TEST_F(HeroSkillsTest, enemiesDontApproachAHiddenRanger) {
   EXPECT_TRUE(hero().isHidden());
   attack(enemy());
   EXPECT_THAT(roomNow(), ElementsAre("@.k")) << "the enemy should stay while the hero is hidden";
+  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(2 * hit)) << "a hidden ranger should hit critically";
 
   disarmSkill();
   EXPECT_FALSE(hero().isHidden());
