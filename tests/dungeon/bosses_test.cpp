@@ -8,6 +8,7 @@ using testing::IsEmpty;
 
 struct BossesTest : DungeonTest {
   static constexpr int bossHealth = 1000, bossPower = 10;
+  static constexpr int lowHealth = 400;  // some bosses only use their skill below half of their health
   static constexpr int heroHealth = 1'000'000, heroPower = 100;
 
   BossesTest() {
@@ -85,7 +86,7 @@ struct BossesTest : DungeonTest {
     int damageToHero = bossPower;  // by the attack and in the next phase
     int skillCharges = 4;          // that the hero has left
     bool isHeroDisabled = false;
-    int healingOfBoss = 0;
+    int healing = 0;  // of the boss
     int damageToBoss = heroPower;
   };
   // `draw` is the result of every random draw, from 0 to 99.
@@ -95,13 +96,12 @@ struct BossesTest : DungeonTest {
     hero().typeID = heroClass;
     mode().skills.SetCharges({1, 1, 1, 1});
     DungeonEnemy& boss = addBoss(word);
-    constexpr int health = 0.4 * bossHealth;  // some bosses only use their skill below half of their health
-    boss.health = health;
+    boss.health = lowHealth;
 
     letAttack(boss);
     EXPECT_EQ(chargesOfAllSkills(), expected.skillCharges);
     EXPECT_EQ(hero().isDisabled(), expected.isHeroDisabled);
-    EXPECT_EQ(boss.health - health, expected.healingOfBoss);
+    EXPECT_EQ(boss.health - lowHealth, expected.healing);
     EXPECT_EQ(damageOfHitOn(boss), expected.damageToBoss);
     advanceStatusEffects();  // poison and fire hurt in the next phase
     EXPECT_EQ(hero().maxHealth - hero().health, expected.damageToHero);
@@ -117,7 +117,7 @@ TEST_F(BossesTest, everyBossAttackPassesTheTurnOnExactlyOnce) {
       const std::string& card = stat.listIDs[0];  // such as "c_green_cobra"
       DungeonEnemy& boss = addBoss(card.substr(card.rfind('_') + 1));
       letAttack(boss, /*times=*/12);
-      boss.health = 0.4 * bossHealth;  // some bosses only use their skill below half of their health
+      boss.health = lowHealth;
       letAttack(boss, /*times=*/4);
       prepareRoomForNextBoss(boss);
     }
@@ -142,16 +142,14 @@ TEST_F(BossesTest, skillsOfBossesWorkUnlessTheHeroIsImmune) {
            Case{"captain", 25, nobody, {.isHeroDisabled = true}},             // by ice
            Case{"fetish", 30, ranger, {.isHeroDisabled = true}},              // by roots
            Case{"sentinel", always, ranger, {.skillCharges = 0}},             // steals all of them
-           Case{"blacksmith", 30, knight, {.healingOfBoss = bossHealth / 20}},
-           Case{"kong", always, nobody, {.healingOfBoss = bossPower}},
-           Case{
-               "faceless",
-               25,
-               assassin,
-               {.damageToHero = heroPower, .healingOfBoss = heroHealth - 400}},  // becomes a copy of the hero
-           Case{"unicorn", 50, mage, {.damageToBoss = 0}},                       // evades the hit
-           Case{"poseidon", 30, mage, {.damageToBoss = 0}},                      // is invulnerable
-           Case{"viking", always, assassin, {.damageToBoss = heroPower * 9 / 10}},  // 10% below half health
+           Case{"blacksmith", 30, knight, {.healing = bossHealth / 20}},
+           Case{"kong", always, nobody, {.healing = bossPower}},
+           Case{"unicorn", 50, mage, {.damageToBoss = 0}},   // evades the hit
+           Case{"poseidon", 30, mage, {.damageToBoss = 0}},  // is invulnerable
+           // The viking is 10% below half of its health, so hits do 10% less damage.
+           Case{"viking", always, assassin, {.damageToBoss = heroPower * 9 / 10}},
+           // The faceless becomes a copy of the hero.
+           Case{"faceless", 25, assassin, {.damageToHero = heroPower, .healing = heroHealth - lowHealth}},
        }) {
     for (const DungeonClass heroClass : {knight, mage, ranger, assassin}) {
       for (const int draw : {20, 40, 60}) {
@@ -207,7 +205,7 @@ TEST_F(BossesTest, succubusStealsSkillCharges) {
 
 TEST_F(BossesTest, sentinelStealsSkillChargesOnlyOnce) {
   DungeonEnemy& sentinel = addBoss("sentinel");
-  sentinel.health = 0.4 * bossHealth;  // it only steals below half of its health
+  sentinel.health = lowHealth;
   letAttack(sentinel);
   mode().skills.SetCharges({1, 1, 1, 1});
   letAttack(sentinel);
