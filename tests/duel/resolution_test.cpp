@@ -142,12 +142,18 @@ TEST_F(Resolution, opponentsMoveAndTheResultWaitUntilTheBoardIsResolved) {
 }
 
 TEST_F(Resolution, impossibleMovesOfTheOpponentAreIgnored) {
+  player_.giveTurnTo(duel::opponentSide);
+  player_.settle();
   constexpr int noCell = -1, takenCell = impsCell, cellForSpells = 5, afterLastCell = 6;
   for (const int cell : {noCell, takenCell, cellForSpells, afterLastCell}) {
     opponentMovesTo(cell);
     EXPECT_TRUE(game_.mode->isAtRest()) << cell;
   }
   EXPECT_EQ(opponentsHand().size(), 1u) << "the unit should still be in the opponent's hand";
+
+  constexpr int freeCell = 4;
+  opponentMovesTo(freeCell);
+  EXPECT_TRUE(opponentsHand().empty()) << "the same unit can be placed in a free cell";
 }
 
 // Skills. After each move, the board is resolved: skills act, and units beat their weaker neighbours.
