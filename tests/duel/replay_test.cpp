@@ -1,6 +1,6 @@
 // A replay ends with the same board as the duel that was recorded.
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "battle/board/scene.h"
 #include "battle/hud/gui.h"
@@ -20,7 +20,7 @@ duel::Record recordedDuel() { return duel::playRandomDuel(duel::library(), /*see
 // A replay that has just been opened. Its first move can be played after `waitUntilAtRest`.
 struct Replay {
   explicit Replay(const duel::Record& record)
-      : scenario{{"session", {{"game_mode", "replay"}, {"replay_content", record}}}},
+      : scenario{{"session", {{"game_mode", "replay"}, {"language", "en"}, {"replay_content", record}}}},
         arena(duel::library(), duel::sessionOf(scenario, duel::library())),
         player(arena, scenario) {
     player.begin();
@@ -28,6 +28,10 @@ struct Replay {
   ModeReplay& mode() { return dynamic_cast<ModeReplay&>(*arena.game().mode); }
   duel::Record board() { return duel::stateOf(arena.game()); }
   bool showsResult() { return arena.game().gui.HasWindow<battle::WindowPlask>(); }
+  std::string resultText() {
+    const auto* box = arena.game().gui.GetWindow<battle::WindowPlask>();
+    return box ? box->settings.descriptionText : "no result";
+  }
 
   void waitUntilAtRest() { player.settle(); }
   void play(std::size_t moves) {
@@ -91,6 +95,26 @@ TEST(ReplayTest, replayWithoutMovesShowsTheResultAtOnce) {
   EXPECT_TRUE(replay.showsResult());
   replay.arena.wait(/*seconds=*/5);
   EXPECT_TRUE(replay.showsResult()) << "the result should stay";
+}
+
+TEST(ReplayTest, resultNamesThePlayerWhoDecidedTheDuel) {
+  duel::Record record = recordedDuel();
+  record["gamestart"]["nm"] = {"Ann", "Bob"};
+  record["log"] = "";  // the result is shown at once
+  for (const auto& [result, expectedText] :
+       {std::pair{"P1_VICTORY", "PLAYER ANN WINS. EXIT?"}, {"P2_RETREAT", "PLAYER BOB RETREATS. EXIT?"}}) {
+    record["result"] = result;
+    Replay replay(record);
+    replay.arena.waitUntil([&] { return replay.showsResult(); });
+    EXPECT_EQ(replay.resultText(), expectedText);
+  }
+}
+
+TEST(ReplayTest, replayShowsWhenTheDuelTookPlace) {
+  duel::Record record = recordedDuel();
+  record["creation"] = 1'766'577'600'000;  // 24 December 2025, noon in UTC
+  const Replay replay(record);
+  EXPECT_THAT(replay.arena.game().replay.timeData, testing::StartsWith("24.12.2025 "));
 }
 
 // A player whose hand is empty passes without discarding a card.
