@@ -128,6 +128,18 @@ TEST_F(UnitTest, flippedUnitFightsForTheOtherSide) {
   EXPECT_TRUE(game->scene.myUnits.empty());
 }
 
+TEST_F(UnitTest, flippedUnitLosesTheLinksToItsFormerSide) {
+  auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(middleRight));
+  updateCells();
+  imp->links.Assist();  // links the two neighbours
+  wait(2.5);            // for the animation
+
+  imp->Flip(CardObjectUnit::FlipTo::otherTeam, game->callback([] {}));
+  wait(1);
+  EXPECT_THAT(imp->params, ElementsAreArray(redImpCorners));
+  EXPECT_THAT(friendly->params, ElementsAreArray(blueImpCorners));
+}
+
 TEST_F(UnitTest, onlyAHitOnTheLastLifeDefeatsAUnit) {
   const auto isBeaten = [&] { return imp->isAttacked; };
   imp->hitPoints = 2;

@@ -139,6 +139,10 @@ TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenPassingIsAllowed) {
   tap(passButton);
   EXPECT_FALSE(game().mode->isPlayerTurn);
   EXPECT_FALSE(toolBar().canPass());
+
+  const auto canPlayerMove = [this] { return game().mode->isPlayerTurn && !hand().isBlocked(); };
+  ASSERT_TRUE(waitUntil(canPlayerMove));
+  EXPECT_FALSE(toolBar().canPass()) << "the player shouldn't be able to pass every turn";
 }
 
 TEST_F(HudTest, draggingACardOntoThePassButtonDoesNotPass) {
@@ -184,6 +188,7 @@ TEST_F(HudTest, resultIsReportedOnceEvenAfterACancelledRetreat) {
 
   sentCommands.clear();
   game().mode->Endgame("victory");
+  game().mode->Endgame("defeat");  // a second reason to end, which comes too late
   wait(2);
   ASSERT_EQ(numMessageBoxes(), 1) << "only the result should be open";
   tap(closeButton);
@@ -214,6 +219,16 @@ TEST_F(HudTest, playerRetreatsAfterConfirmingTheQuestion) {
   wait(1.5);
   tap(yesButton);
   EXPECT_THAT(sentCommands, ElementsAre("localsession.retreat"));
+}
+
+// The server only ends the duel for the opponent if this player retreats.
+TEST_F(HudTest, playerWhoLeavesWhileTheOpponentIsLoadingRetreats) {
+  lobby.isOpponentReady = false;
+  openBattle("pvp");
+  sentCommands.clear();
+  wait(5);  // the button to leave appears after 4 seconds
+  tap(closeButton);
+  EXPECT_THAT(sentCommands, ElementsAre("multiplayerpvp.retreat", "multiplayerpvp.finish"));
 }
 
 // Replays

@@ -21,9 +21,15 @@ namespace battle {
 // weapon and an offering) and 7 in their decks. The player has the first turn. Uncaught exceptions fail the
 // test.
 struct HudTest : testing::Test {
+  struct Lobby : host::WillingLobby {
+    using WillingLobby::WillingLobby;
+    bool isOpponentReady = true;  // false: the opponent's game is still loading
+    bool enemyBootstrapAlreadyFinished() override { return isOpponentReady; }
+  };
+
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application;
-  host::WillingLobby lobby{application};
+  Lobby lobby{application};
   std::vector<std::string> sentCommands;  // by the battle to the lobby
   std::vector<std::string> errors;        // messages of uncaught exceptions
   std::vector<std::string> log;           // lines of the application's log

@@ -2,7 +2,7 @@
 
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
-#include "battle/cards/card_object.h"
+#include "battle/cards/card_object_unit.h"
 #include "battle/hud/side_status.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/ui_next_turn_message.h"
@@ -12,6 +12,17 @@
 
 namespace battle {
 namespace {
+
+// Returns the first text in the container, or null.
+const runtime::TextField* findText(const runtime::Container& container) {
+  for (const auto& child : container.children()) {
+    if (const auto* text = dynamic_cast<const runtime::TextField*>(child.get())) return text;
+    const auto* group = dynamic_cast<const runtime::Container*>(child.get());
+    const runtime::TextField* innerText = group ? findText(*group) : nullptr;
+    if (innerText) return innerText;
+  }
+  return nullptr;
+}
 
 TEST_F(HudTest, theCoinTossStartsTheBattleOnceForTheRightSide) {
   for (const bool playerBegins : {true, false}) {
@@ -118,6 +129,17 @@ TEST_F(RaidTest, theSecondBoardOfARaidIsCentred) {
   EXPECT_TRUE(isBoardCentred());
 }
 
+TEST_F(RaidTest, enemysCardsLieFaceDownUntilThePlayerHasPlacedAll) {
+  openBattle("raid");
+  ASSERT_TRUE(waitUntilPlayerCanPlay());
+  const std::vector<CardObjectUnit*> enemysCards = game().scene.enemyUnits;
+  ASSERT_EQ(enemysCards.size(), 3u);
+  for (const CardObjectUnit* card : enemysCards) EXPECT_TRUE(card->isCovered());
+
+  playFirstRound();
+  for (const CardObjectUnit* card : enemysCards) EXPECT_FALSE(card->isCovered());
+}
+
 // The player plays the first unit into the first free cell whenever possible.
 TEST_F(HudTest, aDuelCanBePlayedByTapsFromTheTossToTheResult) {
   startBattle();
@@ -180,6 +202,12 @@ TEST_F(HudTest, aTurnWithoutATimeLimitNeverTimesOut) {
   EXPECT_TRUE(game().mode->isPlayerTurn);
 }
 
+TEST_F(HudTest, turnClockShowsMinutesAndSeconds) {
+  session.turn_timeout = 65;  // seconds
+  startBattle();
+  EXPECT_EQ(findText(*gui().turnTime())->text(), "01:05");
+}
+
 TEST_F(HudTest, aPausedTurnClockContinuesWhereItStopped) {
   session.turn_timeout = 10;  // seconds
   startBattle();
@@ -193,18 +221,7 @@ TEST_F(HudTest, aPausedTurnClockContinuesWhereItStopped) {
   EXPECT_FALSE(game().mode->isPlayerTurn);
 }
 
-// Health
-
-// Returns the first text in the container, or null.
-const runtime::TextField* findText(const runtime::Container& container) {
-  for (const auto& child : container.children()) {
-    if (const auto* text = dynamic_cast<const runtime::TextField*>(child.get())) return text;
-    const auto* group = dynamic_cast<const runtime::Container*>(child.get());
-    const runtime::TextField* innerText = group ? findText(*group) : nullptr;
-    if (innerText) return innerText;
-  }
-  return nullptr;
-}
+// Health and rating
 
 TEST_F(HudTest, healthNeverFallsBelowZeroAndMayExceedItsInitialValue) {
   session.my_hp = 2;
@@ -226,6 +243,14 @@ TEST_F(HudTest, healthChangesEvenIfItIsNotDisplayed) {
   gui().Remove(gui().myHealth());
   game().user.ChangeHealth(-1);
   EXPECT_EQ(game().user.health(), 3);
+}
+
+TEST_F(HudTest, eachAvatarShowsTheRatingOfItsPlayer) {
+  session.my_rating = 12;
+  session.enemy_rating = 34;
+  startBattle();
+  EXPECT_EQ(findText(*gui().myAvatar())->text(), "R12");
+  EXPECT_EQ(findText(*gui().enemyAvatar())->text(), "R34");
 }
 
 }  // namespace

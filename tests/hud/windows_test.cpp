@@ -1,6 +1,7 @@
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object.h"
+#include "battle/hud/card_texts.h"
 #include "battle/hud/emotes.h"
 #include "battle/hud/taps.h"
 #include "battle/hud/ui_card_loged.h"
@@ -188,6 +189,30 @@ TEST_F(HudTest, longPressOnACardShowsItsDescriptionUntilThatIsClosed) {
   EXPECT_FALSE(gui().HasWindow<WindowCardDescription>());
 }
 
+TEST_F(HudTest, opponentsHandStaysSecretDuringALongPress) {
+  startBattle();
+  hold(placeOf(*enemyHand().list()[1]), /*seconds=*/2);
+  EXPECT_FALSE(gui().HasWindow<WindowCardDescription>());
+}
+
+TEST_F(HudTest, skillIsDescribedInThePlayersLanguageIfItIsActive) {
+  auto cards = std::make_shared<bridge::CardDatabase>(*session.cardDatabase);
+  bridge::UnitEntry& unit = cards->units.front();
+  unit.skillText = {"щит", "shield"};
+  session.cardDatabase = cards;
+  const struct {
+    const char *language, *activeSkill, *lockedSkill;
+  } cases[] = {{"en", "SHIELD", "SPECIAL SKILL LOCKED"}, {"ru", "ЩИТ", "СПЕЦУМЕНИЕ НЕ ИЗУЧЕНО"}};
+  for (const auto& [language, activeSkill, lockedSkill] : cases) {
+    session.language = language;
+    startBattle();
+    const CardInfo& card = *game().cards.find(unit.id);
+    EXPECT_EQ(textsOf(game(), card, /*isSkilled=*/true).rule, activeSkill);
+    EXPECT_EQ(textsOf(game(), card, /*isSkilled=*/false).rule, lockedSkill);
+    closeBattle();
+  }
+}
+
 TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideIt) {
   startBattle();
   application.stage.move({900, 700});  // the mouse rests far from the unit, which mustn't matter
@@ -281,6 +306,11 @@ TEST_F(EmoteTest, playerSendsOneEmoteATurn) {
 
   tap(openEmotesButton);
   EXPECT_FALSE(gui().HasWindow<WindowEmotes>()) << "the button should be blocked until the next turn";
+
+  game().mode->Pass();
+  wait(3);  // until the opponent's turn has begun
+  tap(openEmotesButton);
+  EXPECT_TRUE(gui().HasWindow<WindowEmotes>());
 }
 
 TEST_F(EmoteTest, unknownEmotesOfTheOpponentAreIgnored) {
