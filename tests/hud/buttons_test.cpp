@@ -128,6 +128,7 @@ TEST_F(HudTest, toolBarWorksWhileASpecialCardDarkensTheScreen) {
   wait(0.5);
   tap(soundButton);
   EXPECT_NE(game().isSoundsOn(), wasSoundOn) << "the button should have switched the sound";
+  EXPECT_EQ(lobby.sound_on(), game().isSoundsOn()) << "the lobby should save the setting";
 }
 
 TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenPassingIsAllowed) {

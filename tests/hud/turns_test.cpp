@@ -195,6 +195,15 @@ TEST_F(HudTest, aTimeoutSkipsOnlyThePlayersTurn) {
   }
 }
 
+// The server has to count them, because a player who skips too many turns loses.
+TEST_F(HudTest, skippedTurnsAreReportedEvenIfTheOpponentIsABot) {
+  session.duelBotMode = true;
+  session.turn_timeout = 5;  // seconds
+  startBattle("bossduel");
+  wait(6);
+  EXPECT_THAT(sentCommands, testing::Contains("multiplayerpvp.skip_turn"));
+}
+
 TEST_F(HudTest, aTurnWithoutATimeLimitNeverTimesOut) {
   session.turn_timeout = 0;  // no limit
   startBattle();
@@ -245,12 +254,16 @@ TEST_F(HudTest, healthChangesEvenIfItIsNotDisplayed) {
   EXPECT_EQ(game().user.health(), 3);
 }
 
-TEST_F(HudTest, eachAvatarShowsTheRatingOfItsPlayer) {
+TEST_F(HudTest, eachSideShowsItsOwnRatingAndHealth) {
   session.my_rating = 12;
   session.enemy_rating = 34;
+  session.my_hp = 5;
+  session.enemy_hp = 6;
   startBattle();
   EXPECT_EQ(findText(*gui().myAvatar())->text(), "R12");
   EXPECT_EQ(findText(*gui().enemyAvatar())->text(), "R34");
+  EXPECT_EQ(findText(*gui().myHealth())->text(), "5");
+  EXPECT_EQ(findText(*gui().enemyHealth())->text(), "6");
 }
 
 }  // namespace
