@@ -101,14 +101,16 @@ struct GameFixture : testing::Test {
     std::string playerId() const { return "se@" + name; }
 
     // Sends a request, such as "deck.save" or "misc: practice_reward", and returns the server's answer, or
-    // null if the server rejected the request.
+    // null if the server rejected the request. Also checks that the player has got what the answer promises.
     Record request(const std::string& name, Record data = Record::object()) {
+      const Record userBefore = test.savedUser(this->name);
       std::optional<Record> answer;
       const net::SentRequest sent = send(name, std::move(data), [&](const runtime::RecordPtr& given) {
         answer = given ? *given : Record();
       });
       EXPECT_TRUE(sent.sent()) << name;
       EXPECT_TRUE(test.runUntil([&] { return answer.has_value(); })) << name << ": no answer";
+      if (answer) checkGains(name, *answer, userBefore, test.savedUser(this->name));
       return answer.value_or(nullptr);
     }
     // Like `request`, but doesn't wait for the answer.
@@ -237,6 +239,29 @@ struct GameFixture : testing::Test {
   // the server has rejected it.
   static std::string errorOf(const Record& answer) {
     return isRejected(answer) ? "rejected" : runtime::toText(member(answer, "error"));
+  }
+  // Checks that the server has saved what the player gains according to an answer, such as {"honor_gain": 5}.
+  static void checkGains(const std::string& request, const Record& answer, const Record& userBefore,
+                         const Record& userAfter) {
+    if (request == "duel: fetch_results") return;  // the player was paid earlier, when the duel ended
+    if (request == "library.use") return;          // costs scrolls, and may also give some
+
+    static constexpr std::pair<const char*, const char*> savedFieldsOfGains[] = {
+        {"softcurrency_gain", "free_soft_currency"},
+        {"hardcurrency_gain", "free_hard_currency"},
+        {"catalysts_gain", "catalysts"},
+        {"scrolls_gain", "scrolls"},
+        {"honor_gain", "honor"},
+        {"rating_gain", "rating"},
+        {"exploration_points_gain", "expts_extra"},
+        {"ressurection_points_gain", "respts_extra"}};
+    for (const auto& [gain, savedField] : savedFieldsOfGains) {
+      if (!answer.contains(gain)) continue;
+      const int before = runtime::toInteger(member(userBefore, savedField));
+      const int after = runtime::toInteger(member(userAfter, savedField));
+      // The player may get more, since the first request of a day also pays yesterday's quests.
+      EXPECT_GE(after, before + int(answer[gain])) << request << ": " << gain << " isn't saved";
+    }
   }
   // The text in a value that is sent compressed, such as a player's mailbox
   static std::string unpacked(const Record& value) {
