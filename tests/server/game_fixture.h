@@ -352,6 +352,12 @@ struct GameFixture : testing::Test {
   int savedCopies(const std::string& name, const std::string& item) {
     return runtime::toInteger(member(savedItem(name, item), "N"));
   }
+  // How many golden and black cards the player owns
+  int savedSpecialCards(const std::string& name) {
+    int cards = 0;
+    for (const std::string& card : rules().items.special_cards) cards += savedCopies(name, card);
+    return cards;
+  }
   int savedLevel(const std::string& name, const std::string& item) {
     return runtime::toInteger(member(savedItem(name, item), "L"));
   }

@@ -261,18 +261,34 @@ TEST_F(ShopTest, PaidItemsAreAddedOnceTheClientConfirmsThem) {
   }
 }
 
+// Bought emeralds are saved apart from others.
+TEST_F(ShopTest, BoughtEmeraldsAreSpentAfterTheOthers) {
+  const int otherEmeralds = 30, boughtEmeralds = 100, price = 45;
+  editUser("anna", {{"free_hard_currency", otherEmeralds}, {"paid_hard_currency", boughtEmeralds}});
+
+  buy("catalyst_2");
+  EXPECT_EQ(savedEmeralds("anna"), 0);
+  EXPECT_EQ(savedUser("anna")["paid_hard_currency"], otherEmeralds + boughtEmeralds - price);
+}
+
 TEST_F(ShopTest, PaidItemsAreDeliveredOneAfterTheOther) {
   reportPayment("r1", "emeralds.0");
   reportPayment("r2", "starterpack.0");
+  reportPayment("r3", "lottery.0");
   const Record emeraldPack = fetchPaidItems();
   EXPECT_EQ(emeraldPack["id"], "r1");
   EXPECT_EQ(confirmAndFetchNext("r2"), emeraldPack)
       << "only fetched items can be confirmed, so r1 is still next";
 
   EXPECT_EQ(confirmAndFetchNext("r1")["starterpack"], true);
-  EXPECT_TRUE(confirmAndFetchNext("r2").is_null()) << "there are no more purchases";
+  const int tickets = savedUser("anna")["lottery_tickets"], boughtTickets = 5;
+  EXPECT_EQ(confirmAndFetchNext("r2")["lottery_tickets"], boughtTickets);
+  EXPECT_TRUE(confirmAndFetchNext("r3").is_null()) << "there are no more purchases";
+
+  EXPECT_EQ(savedUser("anna")["lottery_tickets"], tickets + boughtTickets);
   EXPECT_EQ(savedUser("anna")["paid_soft_currency"], 5000) << "the starter pack has 5000 coins";
   EXPECT_EQ(savedCopies("anna", "starterpack"), 1);
+  EXPECT_EQ(savedSpecialCards("anna"), 4) << "the starter pack has four golden cards";
 }
 
 TEST_F(ShopTest, InvalidPaymentsAreRejected) {
@@ -362,13 +378,53 @@ TEST_F(ShopTest, LotterySpinsCostATicket) {
   EXPECT_TRUE(isRejected(spinLottery())) << "the player has no tickets";
 }
 
-// Some prizes are cards: a special card that is black (level 1), or a unit with its skill.
+TEST_F(ShopTest, AmountsWonInTheLotteryAreAddedToThePlayer) {
+  const std::map<std::string, const char*> savedFields = {{"coins", "free_soft_currency"},
+                                                          {"emeralds", "free_hard_currency"},
+                                                          {"catalysts", "catalysts"},
+                                                          {"expts", "expts_extra"},
+                                                          {"tome", "tomes"},
+                                                          {"rune", "runes"}};
+  editUser("anna", {{"lottery_tickets", 150}});
+  showLottery();
+  for (int i = 0; i < 150; ++i) {
+    const Record userBefore = savedUser("anna");
+    const Record answer = spinLottery();
+    const std::string prize = toText(answer["prize_type"]);
+    const std::string kind = runtime::split(prize, "_")[0];  // such as "coins" in "coins_big"
+    if (!savedFields.contains(kind)) continue;               // a card or tickets
+
+    const char* field = savedFields.at(kind);
+    const int amountBefore = runtime::toInteger(member(userBefore, field));
+    EXPECT_EQ(savedUser("anna")[field], amountBefore + int(answer["gain"])) << prize;
+  }
+}
+
+// Four of the prizes are cards. For each of them, there is only one card that the player lacks.
 TEST_F(ShopTest, LotteryOnlyHasCardsThatThePlayerLacks) {
+  const std::string missingBlackCard = "sp_red_smash", missingFusedUnit = "c_red_exorcist",
+                    missingTopUnit = "c_red_mekka", missingUnitOfShards = "c_red_general";
+  for (const std::string& card : rules().items.special_cards) giveItem("anna", card, {.level = 1});  // black
+  for (const std::string& card : rules().items.fuse1_cards) giveItem("anna", card, {});
+  for (const std::string& card : rules().items.cards_by_tier[0].units) giveItem("anna", card, {});
+  giveItem("anna", missingBlackCard, {.level = 0});  // a golden one
+  for (const std::string& card : {missingFusedUnit, missingTopUnit, missingUnitOfShards}) {
+    takeItemAway("anna", card);
+  }
+
+  Record prizes = showLottery();
+  EXPECT_EQ(prizes["black_card"], missingBlackCard);
+  EXPECT_EQ(prizes["fused_unit_reachable"], missingFusedUnit);
+  EXPECT_EQ(prizes["fused_unit_top"], missingTopUnit);
+  EXPECT_EQ(prizes["conquest_card"], missingUnitOfShards);
+}
+
+// Some prizes are cards: a special card that is black (level 1), or a unit with its skill.
+TEST_F(ShopTest, CardsWonInTheLotteryAreBlackOrHaveTheirSkill) {
   editUser("anna", {{"lottery_tickets", 300}});
   showLottery();
   int wonCards = 0;
   for (int i = 0; i < 300; ++i) {
-    const Record itemsBefore = savedUser("anna")["inv_items"]["items"];
     const Record answer = spinLottery();
     const bool isCard = answer["prize_value"].is_string();
     if (!isCard) continue;
@@ -376,13 +432,10 @@ TEST_F(ShopTest, LotteryOnlyHasCardsThatThePlayerLacks) {
     ++wonCards;
     const std::string card = toText(answer["prize_value"]);
     EXPECT_TRUE(chatReportsCard(card)) << card;
-    const Record& cardBefore = member(itemsBefore, card);
     if (answer["prize_type"] == "black_card") {
       EXPECT_EQ(savedLevel("anna", card), 1) << card << " should be black";
-      EXPECT_EQ(member(cardBefore, "L"), nullptr) << card << " was already black";
     } else {
       EXPECT_EQ(savedSkill(card), 1) << card << " should come with its skill";
-      EXPECT_EQ(member(cardBefore, "N"), nullptr) << "the player already had " << card;
     }
   }
   EXPECT_GT(wonCards, 0);
@@ -472,7 +525,8 @@ struct SubscriptionTest : ShopTest {
   Record fetchSubscriptions() { return anna->request("user.fetch_inapp_subscriptions"); }
   bool hasSubscription() { return !fetchSubscriptions()["subscriptions"].empty(); }
   bool hasVip() { return fetchSubscriptions().contains("vip_ends_ms"); }
-  double vipEnd() { return fetchSubscriptions()["vip_ends_ms"]; }  // since the player's registration
+  // Since the player's registration; 0 without VIP
+  double vipEnd() { return runtime::toNumber(member(fetchSubscriptions(), "vip_ends_ms")); }
 };
 
 TEST_F(SubscriptionTest, PlayersCanHaveOneSubscriptionAtATime) {
@@ -492,23 +546,24 @@ TEST_F(SubscriptionTest, SubscriptionIsRenewedUntilItIsCancelled) {
   const std::string id = subscribe("vip.0").body;
   EXPECT_NEAR(vipEnd(), (30 + 7) * day, minute);
 
-  logInAgainAfter(40 * 24h);  // the second period has begun
-  EXPECT_NEAR(vipEnd(), (2 * 30 + 7) * day, minute);
+  logInAgainAfter(100 * 24h);  // the fourth period has begun
+  EXPECT_NEAR(vipEnd(), (4 * 30 + 7) * day, minute);
   const Record subscription = fetchSubscriptions()["subscriptions"][id];
-  EXPECT_NEAR(double(subscription["period_end_gametime_ms"]), 2 * 30 * day, minute);
+  EXPECT_NEAR(double(subscription["period_end_gametime_ms"]), 4 * 30 * day, minute);
 
   EXPECT_EQ(cancel("another").status, 400) << "there is no such subscription";
   EXPECT_EQ(cancel(id).status, 200);
   EXPECT_EQ(fetchSubscriptions()["subscriptions"][id]["pending_cancel"], true);
   EXPECT_EQ(resume(id).status, 200);
+  EXPECT_EQ(fetchSubscriptions()["subscriptions"][id]["pending_cancel"], false);
   EXPECT_EQ(cancel(id).status, 200);
   EXPECT_TRUE(hasVip()) << "VIP lasts until the end of the paid period";
 
-  logInAgainAfter(21 * 24h);  // day 61
-  EXPECT_FALSE(hasSubscription()) << "it should end after two periods";
+  logInAgainAfter(21 * 24h);  // day 121
+  EXPECT_FALSE(hasSubscription()) << "it should end after four periods";
   EXPECT_TRUE(hasVip()) << "the week that was bought before isn't over";
 
-  logInAgainAfter(7 * 24h);  // day 68
+  logInAgainAfter(7 * 24h);  // day 128
   EXPECT_FALSE(hasSubscription());
   EXPECT_FALSE(hasVip());
 }
