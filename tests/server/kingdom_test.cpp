@@ -42,12 +42,22 @@ struct KingdomTest : GameFixture {
   // Trophy chests, which the player keeps in a warehouse. Their ids are "tr_1" to "tr_12".
 
   void giveWarehouse() { giveItem("anna", "bld_warehouse", {.copies = 1, .level = 0}); }
-  // Gives the player a small chest with three catalysts, which can be opened after this time.
-  void giveChest(const std::string& id, std::chrono::seconds lockedFor) {
+  // Gives the player a small chest with three catalysts or golden cards, which can be opened after this time.
+  void giveChest(const std::string& id, std::chrono::seconds lockedFor, const char* content = "catalysts") {
     const double msSinceRegistration = clock->unixTime() - runtime::toNumber(savedUser("anna")["reg_date"]);
     const double opensAt = msSinceRegistration / 1000 + static_cast<double>(lockedFor.count());
-    const Record chest = {{"N", 1}, {"c", "SMALL"}, {"ct", "catalysts"}, {"n", 3}, {"T", opensAt}};
+    const Record chest = {{"N", 1}, {"c", "SMALL"}, {"ct", content}, {"n", 3}, {"T", opensAt}};
     editPlayer("anna", [&](Record& player) { player["user"]["inv_items"]["items"][id] = chest; });
+  }
+  // The player finds a chest, which is then in the warehouse. Returns false if there is no room.
+  bool findSmallChest() {
+    bool hasRoom = false;
+    server->game().runTransaction([&] {
+      server::Player& player = server->game().player("se@anna");
+      Record answer;
+      hasRoom = server::giveTrophyChest(server->game(), player, "SMALL", answer);
+    });
+    return hasRoom;
   }
   Record openChest(const char* id) { return anna.request("trophy.open", {{"sku_id", id}}); }
   Record unlockWithKeys(const char* chest) { return anna.request("trophy.speedup", {{"sku_id", chest}}); }
@@ -185,6 +195,26 @@ TEST_F(KingdomTest, ChestsOpenAfterTheirTimeOrWithKeys) {
   EXPECT_TRUE(isRejected(openChest("bld_warehouse"))) << "it isn't a chest";
 }
 
+TEST_F(KingdomTest, GoldenCardsInAChestAreAddedToThePlayer) {
+  giveWarehouse();
+  giveChest("tr_1", /*lockedFor=*/0s, /*content=*/"specialcards");
+  openChest("tr_1");
+  EXPECT_EQ(savedSpecialCards("anna"), 3);
+}
+
+// A small chest opens after 30 minutes. The highest warehouse saves a quarter of this time.
+TEST_F(KingdomTest, FoundChestsStayLockedForLessTimeInAHigherWarehouse) {
+  const std::pair<int, std::chrono::seconds> waits[] = {{0, 30min}, {4, 22min + 30s}};  // by level
+  for (const auto& [level, wait] : waits) {
+    giveItem("anna", "bld_warehouse", {.level = level});
+    findSmallChest();
+    skipTime(wait - 10s);
+    EXPECT_TRUE(isRejected(openChest("tr_1"))) << "ten seconds too early, warehouse of level " << level;
+    skipTime(10s);
+    EXPECT_FALSE(isRejected(openChest("tr_1"))) << "warehouse of level " << level;
+  }
+}
+
 // A warehouse has two places for chests, and ten others can be bought.
 TEST_F(KingdomTest, WarehouseHasUpToTwelvePlacesForChests) {
   giveWarehouse();
@@ -196,14 +226,7 @@ TEST_F(KingdomTest, WarehouseHasUpToTwelvePlacesForChests) {
   }
   EXPECT_TRUE(isRejected(buyPlaceForChest())) << "there are only twelve places";
 
-  server->game().runTransaction([&] {
-    server::Player& player = server->game().player("se@anna");
-    Record answer;
-    for (int i = 0; i < 12; ++i) {
-      EXPECT_TRUE(server::giveTrophyChest(server->game(), player, "SMALL", answer))
-          << "no place for chest " << i;
-    }
-  });
+  for (int i = 0; i < 12; ++i) EXPECT_TRUE(findSmallChest()) << "no place for chest " << i;
 }
 
 // Waiting times that begin while the clock is ahead would otherwise last for years.
@@ -420,18 +443,23 @@ TEST_F(KingdomTest, PlayersCanReceiveTenChestKeysADay) {
 // The first achievement needs level 1.
 TEST_F(KingdomTest, MineAchievementNeedsAllMinesAtItsLevel) {
   constexpr unsigned builder = 3;  // the achievement's category
-  giveItem("anna", "bld_castle", {.copies = 1, .level = 1});
+  giveItem("anna", "bld_castle", {.copies = 1, .level = 2});
   giveItem("anna", "bld_catalystmine", {.copies = 1, .level = 1});
   giveItem("anna", "bld_goldmine", {.copies = 1, .level = 0});
-  giveItem("anna", "bld_emeraldmine", {.copies = 1, .level = 0});
-  upgrade(anna, "bld_goldmine");     // takes 5 minutes
-  upgrade(anna, "bld_emeraldmine");  // takes 20 minutes
 
-  skipTime(10min);
+  upgrade(anna, "bld_goldmine");
+  skipTime(5min);
   EXPECT_EQ(updatedLevel("bld_goldmine"), 1);
-  EXPECT_EQ(achievementsIn(builder, savedUser("anna")), 0u) << "the emerald mine still has level 0";
+  EXPECT_EQ(achievementsIn(builder, savedUser("anna")), 0u) << "the emerald mine isn't built";
 
-  skipTime(10min);
+  giveItem("anna", "bld_emeraldmine", {.copies = 1, .level = 0});
+  upgrade(anna, "bld_goldmine");
+  skipTime(60min);
+  EXPECT_EQ(updatedLevel("bld_goldmine"), 2);
+  EXPECT_EQ(achievementsIn(builder, savedUser("anna")), 0u) << "the emerald mine has level 0";
+
+  upgrade(anna, "bld_emeraldmine");
+  skipTime(20min);
   EXPECT_EQ(updatedLevel("bld_emeraldmine"), 1);
   EXPECT_EQ(achievementsIn(builder, savedUser("anna")), firstAchievement);
 }
