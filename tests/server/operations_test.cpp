@@ -208,20 +208,20 @@ TEST_F(OperationsTest, EachAchievementIsPaidOnce) {
   EXPECT_TRUE(isRejected(collect(earnedRow, /*columns=*/{1}))) << "already collected";
 }
 
+// There are six bonuses. The next day, the first one follows again.
 TEST_F(OperationsTest, DailyBonusIsPaidOnceADayFromTheSecondDay) {
-  const auto collectBonus = [&] { return anna.request("misc: collect_dailybonus"); };
-  EXPECT_TRUE(isRejected(collectBonus())) << "no bonus on the first day";
+  const auto collectBonus = [](Client& client) { return client.request("misc: collect_dailybonus"); };
+  EXPECT_TRUE(isRejected(collectBonus(anna))) << "no bonus on the first day";
 
-  const std::map<std::string, const char*> gainFields = {{"SOFTCURRENCY", "softcurrency_gain"},
-                                                         {"HARDCURRENCY", "hardcurrency_gain"},
-                                                         {"LOYALTY_CARD_SHARDS", "shards_gain"}};
-  const std::vector<lobby::DailyBonus>& bonuses = rules().variables.dailybonus_tab;
-  for (std::size_t day = 0; day < bonuses.size(); ++day) {
-    // The first login of each day saves which bonus the player can collect.
-    editPlayer("anna", [&](Record& player) { player["session"]["dailybonus_slot"] = day; });
-    const auto& [kind, amount] = bonuses[day];
-    EXPECT_EQ(collectBonus()[gainFields.at(kind)], amount) << "bonus " << day;
-    EXPECT_TRUE(isRejected(collectBonus())) << "already collected today";
+  const std::pair<const char*, int> bonuses[] = {{"softcurrency_gain", 200}, {"softcurrency_gain", 400},
+                                                 {"hardcurrency_gain", 5},   {"softcurrency_gain", 800},
+                                                 {"hardcurrency_gain", 10},  {"shards_gain", 2},
+                                                 {"softcurrency_gain", 200}};
+  for (const auto& [gain, amount] : bonuses) {
+    skipTime(24h);
+    Client& newSession = logIn("anna");
+    EXPECT_EQ(collectBonus(newSession)[gain], amount);
+    EXPECT_TRUE(isRejected(collectBonus(newSession))) << "already collected today";
   }
 }
 
@@ -395,6 +395,8 @@ TEST_F(SupportTest, PlayersCannotForgeLinesInTheLog) {
 }
 
 struct DungeonTest : OperationsTest {
+  static constexpr int noRoom = -1;  // if a run has no boss or no chest
+
   DungeonTest() { setEmeralds("anna", 100'000); }  // each run costs some
 
   Record enter() { return anna.request("misc: enter_dungeon"); }
@@ -403,6 +405,12 @@ struct DungeonTest : OperationsTest {
     return anna.request(
         "misc: exit_dungeon",
         {{"boss_defeated", true}, {"mobs_defeated", beatenEnemies}, {"chest_received", true}});
+  }
+  // Enters until a run has this room, such as "boss_encounter_room", and takes all loot.
+  void completeRunWith(const char* room) {
+    while (enter()[room] == noRoom) continue;
+    skipTime(15s);  // in shorter runs, nobody can beat the boss or find the chest
+    exitWithAllLoot(/*beatenEnemies=*/10);
   }
 };
 
@@ -415,13 +423,29 @@ TEST_F(DungeonTest, DungeonRunIsChargedAndRewardedOnce) {
 
   skipTime(15s);  // in shorter runs, nobody can beat the boss or find the chest
   const Record loot = exitWithAllLoot(/*beatenEnemies=*/10);
-  constexpr int noRoom = -1;
   const bool hadBoss = run["boss_encounter_room"] != noRoom;
   const bool hadChest = run["chest_encounter_room"] != noRoom;
   EXPECT_EQ(loot.contains("recipe_reward"), hadBoss) << "the boss guards a recipe";
   EXPECT_EQ(loot.contains("chest_reward_type"), hadChest);
   EXPECT_EQ(loot["mobs_reward"], 10 * rules().number("rules.dungeon.coins_per_mob"));
   EXPECT_TRUE(isRejected(exitWithAllLoot(/*beatenEnemies=*/10))) << "the run is over";
+}
+
+TEST_F(DungeonTest, LootOfTheDungeonIsAddedToThePlayer) {
+  joinAnyClan();
+  const int coins = savedCoins("anna");
+  completeRunWith("chest_encounter_room");
+  EXPECT_EQ(savedCoins("anna"), coins + 10 * 100) << "100 for each enemy";
+  EXPECT_EQ(savedUser("anna")["scrolls"], 15) << "the chest has 15 scrolls";
+}
+
+TEST_F(DungeonTest, EachBossGuardsAnotherRecipe) {
+  joinAnyClan();
+  const std::vector<std::string>& allRecipes = rules().items.fuse2_cards;
+  for (std::size_t i = 0; i < allRecipes.size(); ++i) completeRunWith("boss_encounter_room");
+
+  const std::string savedRecipes = savedUser("anna")["fuse2_recipes"];
+  EXPECT_THAT(runtime::split(savedRecipes, ";"), testing::UnorderedElementsAreArray(allRecipes));
 }
 
 TEST_F(DungeonTest, BossAndChestAreInDifferentRooms) {
@@ -811,7 +835,8 @@ struct WorldMapOperationsTest : OperationsTest {
   const Cell coins = exploredWith(Cell::ENCOUNTER_RESOURCE, 0),
              emeralds = exploredWith(Cell::ENCOUNTER_RESOURCE, 2),
              bigChest = exploredWith(Cell::ENCOUNTER_CHEST, 2),
-             bossWithTome = exploredWith(Cell::ENCOUNTER_BOSS, 2);
+             bossWithTome = exploredWith(Cell::ENCOUNTER_BOSS, 2),
+             bossWithShard = exploredWith(Cell::ENCOUNTER_BOSS, 3);
   // The cell after the resource or chest was taken, or the boss beaten
   static constexpr Cell consumed(Cell cell) {
     cell.content = 2;  // as in saved maps
@@ -907,6 +932,12 @@ TEST_F(WorldMapOperationsTest, EachExploredFieldCostsAPoint) {
     if (device.explore(field)) ++exploredFields;
   }
   EXPECT_EQ(exploredFields, rules().variables.EXPLORATION_POINTS_CAP) << "new players have all points";
+}
+
+TEST_F(WorldMapOperationsTest, PlayersWithVipHaveTwiceAsManyExplorationPoints) {
+  editUser("anna", {{"vip_bonus_days", 3}});
+  EXPECT_TRUE(device.exploreTogether(/*firstField=*/0, /*count=*/2 * 20));
+  EXPECT_FALSE(device.explore(2 * 20)) << "no points are left";
 }
 
 // The player explores on a phone, which reports it only after a tablet has reported its own changes. The
@@ -1170,6 +1201,11 @@ struct BossOnMapTest : WorldMapOperationsTest {
     return device.consume(besideCastle, boss,
                           {{"encounter_type", "boss"}, {"reward", "tomes"}, {"boss_power", claimedPower}});
   }
+  // The client chooses a card. The boss gives a shard of it.
+  Record beatBossForShardOf(const char* card) {
+    return device.consume(besideCastle, bossWithShard,
+                          {{"encounter_type", "boss"}, {"reward", card}, {"boss_power", 0.5}});
+  }
   // Saves that the player has had 40 fights at this time, in milliseconds since the player's registration.
   void saveFortyFightsAt(double time) {
     editPlayer("anna", [&](Record& player) { player["fights"]["hour"] = {{time, 40}}; });
@@ -1183,6 +1219,13 @@ TEST_F(BossOnMapTest, BeatenBossIsPaidAndCountsForAQuest) {
   EXPECT_EQ(reward["tomes"], tomesBefore + 1);
   EXPECT_GT(reward["softcurrency_gain"], 0);
   EXPECT_EQ(reward["quest_update"][0], "daily_boss_fights");
+}
+
+TEST_F(BossOnMapTest, BossesGiveOnlyShardsOfBossCards) {
+  device.explore(besideCastle, bossWithShard);
+  EXPECT_TRUE(isRejected(beatBossForShardOf("c_red_general"))) << "the warlock's card";
+  EXPECT_FALSE(isRejected(beatBossForShardOf("c_red_scorpio")));
+  EXPECT_EQ(savedCopies("anna", "shrd_scorpio"), 1);
 }
 
 TEST_F(BossOnMapTest, BossesArePaidFortyTimesAnHour) {
