@@ -272,3 +272,14 @@ TEST_F(CardsTest, LimitOfACardCanBeRaisedOnceForRunes) {
   EXPECT_TRUE(isRejected(anna.request("card.increase_limit", {{"card_id", "d_red_arrow"}})))
       << "the limit can be raised only once";
 }
+
+TEST_F(CardsTest, SkillOfAUnitIsUnlockedOnceForTomes) {
+  Client& anna = logInRichPlayer();
+  editUser("anna", {{"tomes", 10}});
+  const auto unlockSkill = [&] {
+    return anna.request("unit_card.unlock_skill", {{"id", "c_green_golem"}, {"tomes", 5}});
+  };
+  EXPECT_EQ(unlockSkill()["tomes"], 10 - 5);
+  EXPECT_EQ(savedItem("anna", "c_green_golem")["S"], 1);
+  EXPECT_TRUE(isRejected(unlockSkill())) << "it is already unlocked";
+}

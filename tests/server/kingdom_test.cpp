@@ -153,7 +153,9 @@ TEST_F(KingdomTest, MineAcceptsEachWorkerOnceAndOnlyInFreeSlots) {
 // A cycle of the mine takes 30 minutes and produces 150 coins, and 10 percent more for each worker.
 TEST_F(KingdomTest, MinePaysOneCycleAtATimeAndMoreWithMiners) {
   buyInShop(anna, "bld_goldmine");
+  const int coins = savedCoins("anna");
   EXPECT_EQ(collectFromGoldMine(anna)["gain"], 150) << "a new mine is already full";
+  EXPECT_EQ(savedCoins("anna"), coins + 150);
   EXPECT_TRUE(isRejected(collectFromGoldMine(anna))) << "the next cycle has just begun";
 
   giveRobots(1);
@@ -462,6 +464,21 @@ TEST_F(KingdomTest, MineAchievementNeedsAllMinesAtItsLevel) {
   skipTime(20min);
   EXPECT_EQ(updatedLevel("bld_emeraldmine"), 1);
   EXPECT_EQ(achievementsIn(builder, savedUser("anna")), firstAchievement);
+}
+
+// The achievements for mines and bosses have tests of their own.
+TEST_F(KingdomTest, AchievementsAreEarnedByWhatPlayersDo) {
+  const std::pair<const char*, unsigned> categoriesByStatistic[] = {
+      {"trophies_got", 0}, {"boosters_got", 1}, {"card_upgrade_attempts", 2},
+      {"duels_played", 4}, {"raids_made", 5},   {"portals_completed", 7}};
+  server->game().runTransaction([&] {
+    server::Player& player = server->game().player("se@anna");
+    for (const auto& [statistic, category] : categoriesByStatistic) {
+      const std::uint32_t needed = rules().variables.achievement_thresholds[category][0];
+      for (std::uint32_t i = 0; i < needed; ++i) player.increment(statistic);
+      EXPECT_EQ(achievementsIn(category, player.user()), firstAchievement) << statistic;
+    }
+  });
 }
 
 TEST_F(KingdomTest, RevivedBossesCountForQuestsAndAchievements) {

@@ -665,6 +665,14 @@ TEST_F(RaidOperationsTest, PlayersPayNothingForRaidAttemptsThatTheyAlreadyHave) 
   EXPECT_EQ(savedAttempts(), mostAttempts);
 }
 
+TEST_F(RaidOperationsTest, PlayersWithVipGetTwiceAsManyRaidAttempts) {
+  editUser("anna", {{"vip_bonus_days", 3}});
+  useAllAttempts();
+  skipTime(waitForAttempts);
+  logIn("anna").request("raid: speedup_renewal");  // free, since the waiting time is over
+  EXPECT_EQ(savedAttempts(), 2 * mostAttempts);
+}
+
 // Bots get the attacker's cards, some of them one level higher.
 TEST_F(RaidOperationsTest, RaidedBotsHaveTheAttackersCards) {
   constexpr int league = 2, exorcistLevel = 2, highestLevel = 8;
@@ -1165,10 +1173,27 @@ TEST_F(WorldMapOperationsTest, ResourceOnTheMapIsPaidOnce) {
     return device.consume(besideCastle, coins, {{"encounter_type", "resource"}, {"resource_type", resource}});
   };
   EXPECT_TRUE(isRejected(take("emeralds"))) << "the field contains coins";
-  EXPECT_GT(take("coins")["resource_gain"], 0);
+  const int coinsBefore = savedCoins("anna");
+  const int gain = take("coins")["resource_gain"];
+  EXPECT_GT(gain, 0);
+  EXPECT_EQ(savedCoins("anna"), coinsBefore + gain);
   EXPECT_TRUE(isRejected(take("coins"))) << "already taken";
   EXPECT_FALSE(device.report({{besideCastle, coins}}, PaidPoints(0)))
       << "a consumed encounter can't come back";
+}
+
+// Beside one of ten resources, the player also finds a robot for the mines.
+TEST_F(WorldMapOperationsTest, FoundRobotsAreAddedToThePlayer) {
+  device.explore(besideCastle, coins);
+  const Record map = savedPlayer("anna")["worldmap"];
+  int foundRobots = 0;
+  for (int i = 0; i < 150; ++i) {
+    editPlayer("anna", [&](Record& player) { player["worldmap"] = map; });  // the resource is there again
+    const Record found =
+        device.consume(besideCastle, coins, {{"encounter_type", "resource"}, {"resource_type", "coins"}});
+    foundRobots += int(found["new_miners"]);
+  }
+  EXPECT_EQ(savedUser("anna")["miners"], foundRobots);
 }
 
 // Requests name a field by its coordinates, and also by its position in the device's list of changed fields.
@@ -1284,6 +1309,7 @@ struct RevivedBossTest : BossOnMapTest {
 TEST_F(RevivedBossTest, RevivingABossCostsARevivalPoint) {
   EXPECT_TRUE(isRejected(reviveForExplorationPoint()));
   EXPECT_FALSE(isRejected(revive()));
+  EXPECT_EQ(savedUser("anna")["respts_extra"], 0);
 }
 
 TEST_F(RevivedBossTest, BossesHaveToBeRevivedForAnotherFight) {

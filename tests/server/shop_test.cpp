@@ -271,6 +271,16 @@ TEST_F(ShopTest, BoughtEmeraldsAreSpentAfterTheOthers) {
   EXPECT_EQ(savedUser("anna")["paid_hard_currency"], otherEmeralds + boughtEmeralds - price);
 }
 
+// The gift that comes with a pack of emeralds is normally shards of a missing card.
+TEST_F(ShopTest, PlayersWithAllCardsGetMoreEmeraldsAsAGift) {
+  for (const std::string& card : rules().items.cards_by_tier[0].units) giveItem("anna", card, {});
+  reportPayment("r1", "emeralds.3");
+  fetchPaidItems();
+  confirmAndFetchNext("r1");
+  const int emeraldsInPack = 500 + 150, emeraldsInGift = 60;
+  EXPECT_EQ(savedUser("anna")["paid_hard_currency"], emeraldsInPack + emeraldsInGift);
+}
+
 TEST_F(ShopTest, PaidItemsAreDeliveredOneAfterTheOther) {
   reportPayment("r1", "emeralds.0");
   reportPayment("r2", "starterpack.0");
@@ -281,6 +291,7 @@ TEST_F(ShopTest, PaidItemsAreDeliveredOneAfterTheOther) {
       << "only fetched items can be confirmed, so r1 is still next";
 
   EXPECT_EQ(confirmAndFetchNext("r1")["starterpack"], true);
+  const int catalysts = savedUser("anna")["catalysts"];
   const int tickets = savedUser("anna")["lottery_tickets"], boughtTickets = 5;
   EXPECT_EQ(confirmAndFetchNext("r2")["lottery_tickets"], boughtTickets);
   EXPECT_TRUE(confirmAndFetchNext("r3").is_null()) << "there are no more purchases";
@@ -288,6 +299,7 @@ TEST_F(ShopTest, PaidItemsAreDeliveredOneAfterTheOther) {
   EXPECT_EQ(savedUser("anna")["lottery_tickets"], tickets + boughtTickets);
   EXPECT_EQ(savedUser("anna")["paid_soft_currency"], 5000) << "the starter pack has 5000 coins";
   EXPECT_EQ(savedCopies("anna", "starterpack"), 1);
+  EXPECT_EQ(savedUser("anna")["catalysts"], catalysts + 10) << "the starter pack has ten catalysts";
   EXPECT_EQ(savedSpecialCards("anna"), 4) << "the starter pack has four golden cards";
 }
 
@@ -464,6 +476,22 @@ TEST_F(ShopTest, OnlyStartedVideosAreRewarded) {
   EXPECT_TRUE(confirmAndFetchNext("v1").is_null()) << "there are no more rewards";
   EXPECT_EQ(savedEmeralds("anna"), emeralds + 1);
   EXPECT_FALSE(hasPaidBefore()) << "videos aren't purchases";
+}
+
+TEST_F(ShopTest, RewardsOfVideosAreAddedToThePlayer) {
+  const struct {
+    const char *reward, *savedField;
+    int amount;
+  } rewards[] = {
+      {"catalysts", "catalysts", 1}, {"scrolls", "scrolls", 5}, {"bosscoins", "free_soft_currency", 100}};
+  for (const auto& [reward, savedField, amount] : rewards) {
+    const int amountBefore = runtime::toInteger(member(savedUser("anna"), savedField));
+    startVideo(reward);
+    reportVideo(/*paymentId=*/reward);
+    fetchPaidItems();
+    confirmAndFetchNext(reward);
+    EXPECT_EQ(savedUser("anna")[savedField], amountBefore + amount);
+  }
 }
 
 TEST_F(ShopTest, VideoCanRefillThePlayersRaids) {
