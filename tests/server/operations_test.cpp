@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <limits>
-#include <map>
 
 #include "core/cell.h"
 #include "core/duel_signature.h"

@@ -1,4 +1,6 @@
 // Purchases, payments, the lottery and the dragon egg
+#include <map>
+
 #include "game_fixture.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
@@ -414,8 +416,10 @@ TEST_F(ShopTest, AmountsWonInTheLotteryAreAddedToThePlayer) {
 
 // Four of the prizes are cards. For each of them, there is only one card that the player lacks.
 TEST_F(ShopTest, LotteryOnlyHasCardsThatThePlayerLacks) {
-  const std::string missingBlackCard = "sp_red_smash", missingFusedUnit = "c_red_exorcist",
-                    missingTopUnit = "c_red_mekka", missingUnitOfShards = "c_red_general";
+  const std::string missingBlackCard = "sp_red_smash";
+  const std::string missingFusedUnit = "c_red_exorcist";
+  const std::string missingTopUnit = "c_red_mekka";  // of the highest tier
+  const std::string missingUnitOfShards = "c_red_general";
   for (const std::string& card : rules().items.special_cards) giveItem("anna", card, {.level = 1});  // black
   for (const std::string& card : rules().items.fuse1_cards) giveItem("anna", card, {});
   for (const std::string& card : rules().items.cards_by_tier[0].units) giveItem("anna", card, {});
@@ -490,7 +494,7 @@ TEST_F(ShopTest, RewardsOfVideosAreAddedToThePlayer) {
     reportVideo(/*paymentId=*/reward);
     fetchPaidItems();
     confirmAndFetchNext(reward);
-    EXPECT_EQ(savedUser("anna")[savedField], amountBefore + amount);
+    EXPECT_EQ(savedUser("anna")[savedField], amountBefore + amount) << reward;
   }
 }
 
