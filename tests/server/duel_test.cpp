@@ -2,6 +2,7 @@
 
 #include "core/duel_signature.h"
 #include "game_fixture.h"
+#include "runtime/text.h"
 
 using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
 
@@ -247,12 +248,17 @@ struct DuelTest : GameFixture {
     reportEnd(otto, {.ownHealth = 0, .opponentsHealth = 2});
     awaitResult(anna);
   }
-  // The first player places a unit, and wins since the second one retreats after this time.
+  // Both players place a unit, and the first one wins since the second one retreats after this time.
   void letSecondPlayerRetreatAfter(Milliseconds duration) {
     beginDuel();
     placeCard(firstPlayer(), unitInHand(firstPlayer()));
+    placeCard(secondPlayer(), unitInHand(secondPlayer()), {.cell = 0});
     letTimePass(duration);
     retreat(secondPlayer());
+  }
+  void giveVip(const std::string& name) {
+    constexpr double farFuture = 1e15;
+    editPlayer(name, [&](Record& player) { player["session"]["vip_ends_ms"] = farFuture; });
   }
   // Replaces one of the units in Anna's deck by a miner. Otto has none.
   void addMinerToAnnasDeck() {
@@ -378,6 +384,16 @@ TEST_F(DuelTest, SavedDuelHasALogOfAllMoves) {
   const std::string secondMove = "0," + firstSide + ",turn," + drawnUnit + ",2,4,;";
   const std::string opponentsMove = "1," + secondSide + ",turn," + opponentsUnit + ",2,5,;";
   EXPECT_EQ(savedDuel()["log"], firstMove + secondMove + opponentsMove);
+}
+
+TEST_F(DuelTest, SavedDuelHasTheFirstHandsOfBothPlayers) {
+  letSecondPlayerRetreatAfter(shortestBattle);
+  const auto firstHandOf = [&](Client& client) {  // such as "c_red_monk,c_blue_sprite,d_red_arrow"
+    const Record& cards = battle[client.playerId()]["hand"];
+    return runtime::join(cards.get<std::vector<std::string>>(), ",");
+  };
+  EXPECT_EQ(savedDuel()["p1_init_hand"], firstHandOf(playerAt(0)));
+  EXPECT_EQ(savedDuel()["p2_init_hand"], firstHandOf(playerAt(1)));
 }
 
 TEST_F(DuelTest, DuelIsPaidOnceBeforeItsResultsAreFetched) {
@@ -695,22 +711,35 @@ TEST_F(DuelResultTest, PlayersWhoLeaveOrDoNothingLose) {
 }
 
 TEST_F(DuelTest, RankAndVipIncreaseTheCoinsOfADuel) {
-  constexpr double farFuture = 1e15;
   giveItem("anna", "mrank", {.copies = 5});  // the fifth military rank
-  editPlayer("anna", [&](Record& player) { player["session"]["vip_ends_ms"] = farFuture; });
+  giveVip("anna");
   letAnnaWin();
   constexpr double coinsForVictory = 120, rankBonus = 0.10, vipBonus = 0.20;
   const int coins = static_cast<int>(std::ceil(coinsForVictory * (1 + rankBonus) * (1 + vipBonus)));
   EXPECT_EQ(fetchResults(anna)["softcurrency_gain"], coins);
 }
 
-TEST_F(DuelTest, VictoryOverAWeakerPlayerHardlyRaisesTheEloRating) {
+TEST_F(DuelTest, VipIncreasesWonRatingAndReducesLostRating) {
+  for (const char* name : {"anna", "otto"}) {
+    giveVip(name);
+    editUser(name, {{"rating", 100}});
+  }
+  letAnnaWin();
+  constexpr int wonRating = 25 + 5, lostRating = 15 - 3;  // VIP changes both by a fifth
+  EXPECT_EQ(savedUser("anna")["rating"], 100 + wonRating);
+  EXPECT_EQ(savedUser("otto")["rating"], 100 - lostRating);
+}
+
+TEST_F(DuelTest, VictoryOverAWeakerPlayerHardlyChangesTheEloRatings) {
   editUser("anna", {{"rating_elo", 1400}});
   editUser("otto", {{"rating_elo", 1000}});
   letAnnaWin();
   constexpr double highestGain = 32;
   constexpr double expectedVictories = 10 / 11.;  // with a lead of 400 points, Anna should win 10 of 11 duels
-  EXPECT_EQ(fetchResults(anna)["rating_elo_gain"], std::lround(highestGain * (1 - expectedVictories)));
+  const long gain = std::lround(highestGain * (1 - expectedVictories));
+  EXPECT_EQ(fetchResults(anna)["rating_elo_gain"], gain);
+  EXPECT_EQ(savedUser("anna")["rating_elo"], 1400 + gain);
+  EXPECT_EQ(savedUser("otto")["rating_elo"], 1000 - gain) << "he should lose what she gains";
 }
 
 // While the end of a duel can't be saved, nobody loses it.
@@ -852,6 +881,8 @@ TEST_F(DuelTest, OnlyTheFirstVictoryOfTheDayBringsEmeralds) {
   discardMessages();
   letAnnaWin();
   EXPECT_EQ(savedEmeralds("anna"), emeralds + emeraldsForFirstVictory) << "the second victory brings none";
+  EXPECT_GT(fetchResults(anna)["next_first_victory_ms"], firstVictory["next_first_victory_ms"])
+      << "each victory restarts the wait for emeralds";
 }
 
 TEST_F(DuelTest, PlayersWhoFightTooOftenEarnNothing) {
@@ -1395,17 +1426,20 @@ TEST_F(DuelTest, BotDuelThatThePlayerNeverSawHasNoResults) {
 TEST_F(DuelTest, ClientReportsTheResultOfADuelAgainstABot) {
   const struct {
     const char *reported, *result;  // P1 is Anna, and P2 the bot
+    int turnsSkippedByAnna = 0;
   } cases[] = {{"victory", "P1_VICTORY"},
                {"defeat", "P2_VICTORY"},
                {"draw", "DRAW"},
                {"retreat", "P1_RETREAT"},
                {"boss_retreat", "P2_RETREAT"},
                {"skip_turn_limit", "P1_VICTORY"},  // of the bot, since Anna has skipped no turn
-               {"", "P2_VICTORY"}};                // a missing result counts as a defeat
-  constexpr int victories = 3;                     // "victory", "boss_retreat" and "skip_turn_limit"
-  for (const auto& [reported, result] : cases) {
+               {"skip_turn_limit", "P1_AFK", /*turnsSkippedByAnna=*/3},
+               {"", "P2_VICTORY"}};  // a missing result counts as a defeat
+  constexpr int victories = 3;       // "victory", "boss_retreat" and the first "skip_turn_limit"
+  for (const auto& [reported, result, turnsSkippedByAnna] : cases) {
     meetNewBot();
     placeCardsOfBothSides(anna);
+    for (int i = 0; i < turnsSkippedByAnna; ++i) skipTurn(anna);
     letTimePass(shortestBattle);
     EXPECT_EQ(reportBotDuel(anna, reported)["result"], result) << reported;
   }
@@ -1595,6 +1629,25 @@ TEST_F(ArenaTest, WinnerGetsTheBetOfTheLoser) {
   EXPECT_EQ(savedUser("anna")["stats"]["softcurrency_earned"], earned) << "bets aren't counted as income";
 }
 
+TEST_F(ArenaTest, CoinsInAnArenaOfferCantBeSpent) {
+  offer(anna);
+  EXPECT_TRUE(isRejected(buyInShop(anna, "bld_goldmine")));
+  withdrawOffer(anna);
+  EXPECT_FALSE(isRejected(buyInShop(anna, "bld_goldmine")));
+}
+
+TEST_F(ArenaTest, NewsAboutAnArenaDuelNamesTheWinnerAndTheLoser) {
+  beginArenaDuel();
+  letTimePass(shortestBattle);  // shorter duels aren't in the news
+  retreat(otto);
+
+  const Record allNews = server->database().find(server::Database::Table::chats, "events").value();
+  const Record& latest = allNews.back();
+  constexpr std::size_t winner = 1, loser = 5;  // indexes of their ids
+  EXPECT_EQ(latest[winner], "se@anna");
+  EXPECT_EQ(latest[loser], "se@otto");
+}
+
 // Otherwise, players could register many accounts, and win the coins that new players have.
 TEST_F(ArenaTest, ArenaLimitsDailyWinnings) {
   constexpr int mostWonADay = 6 * highestBet;
@@ -1689,6 +1742,16 @@ TEST_F(ArenaTest, InvalidArenaBetsAndOpponentsAreRejected) {
   EXPECT_TRUE(isRejected(accept(anna, keyOfFirstOffer()))) << "players can't accept their own offer";
   const Record unknownMap = {{"v", 20}, {"maps_list", {"elsewhere"}}, {"key_lock", keyOfFirstOffer()}};
   EXPECT_TRUE(isRejected(otto.request("arena: acceptoffer", unknownMap))) << "no such map";
+
+  setCoins("otto", bet - 1);
+  EXPECT_TRUE(isRejected(accept(otto, keyOfFirstOffer()))) << "he has too few coins for this bet";
+}
+
+TEST_F(ArenaTest, ArenaOfferCantBeAcceptedIfItsPlayersDeckHasBecomeIncomplete) {
+  const char* incompleteDeck = "c_blue_sprite:5;d_red_arrow:4";
+  offer(anna);
+  anna.request("deck.save", {{"deck_preset1", incompleteDeck}});
+  EXPECT_EQ(accept(otto, keyOfFirstOffer())["result"], "gone");
 }
 
 TEST_F(ArenaTest, ArenaShowsOneOfferForEachPlayer) {
