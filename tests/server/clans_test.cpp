@@ -246,6 +246,16 @@ TEST_F(ClansTest, PlayersJoinAfterTheLeaderAcceptsTheirRequest) {
   EXPECT_EQ(fetchClan(anna, "Night Owls")["members_count"], 2);
 }
 
+TEST_F(ClansTest, PlayersCantJoinIfTheLeaderDeclinesTheirRequest) {
+  Client &anna = logIn("anna"), &otto = logIn("otto");
+  createClan(anna, "Night Owls", {.isInviteOnly = true});
+  joinClan(otto, "Night Owls");
+
+  const Record request = savedMail("anna")[0];  // the newest mail
+  anna.request("mail: action", {{"id", request["id"]}, {"accept", false}});
+  EXPECT_EQ(savedMail("otto")[0]["kind"], "CLAN_JOIN_FORBIDDEN");
+}
+
 TEST_F(ClansTest, BotsWhoLeadClansAcceptEveryRequestToJoin) {
   Client& vera = logIn("vera");
   EXPECT_EQ(errorOf(joinClan(vera, inviteOnlyClan)), "");
@@ -282,6 +292,7 @@ TEST_F(ClansTest, TreasuryAddsABonusForItsLevelToDeposits) {
 
   const Record answer = deposit(otto, amountOf20000);
   EXPECT_EQ(treasuryIn(answer), 20000 + 20000 / 10) << "a treasury of level 2 adds a tenth";
+  EXPECT_EQ(answer["honor_gain"], 20000 / 100) << "players get none for the bonus";
 
   deposit(otto, amountOf20000);
   EXPECT_THAT(fetchClan(otto, "Night Owls")["member_deposits"], ElementsAre(0, 2 * 20000))
@@ -370,11 +381,12 @@ TEST_F(ClansTest, ClanShopIsPaidWithHonor) {
   giveClanBuilding("Night Owls", "bld_clanshop", /*level=*/1);  // reduces prices by 5 percent
   constexpr int potionPrice = 50 * 95 / 100, heroPrice = 300 * 95 / 100;
   takeItemAway("anna", "dhero_air");  // a hero, whom she will buy
-  editUser("anna", {{"honor", 1000}});
+  editUser("anna", {{"honor", 1000}, {"respts_extra", 0}});
 
   const Record answer = buyWithHonor(anna, "respotion_1");
   EXPECT_EQ(answer["honor"], 1000 - potionPrice);
   EXPECT_EQ(answer["ressurection_points_gain"], 5) << "the smallest potion has 5 points";
+  EXPECT_EQ(savedUser("anna")["respts_extra"], 5) << "she should have these points now";
 
   EXPECT_EQ(buyWithHonor(anna, "dhero_air")["honor"], 1000 - potionPrice - heroPrice);
   EXPECT_EQ(errorOf(buyWithHonor(anna, "dhero_air")), "owned_already");
@@ -406,7 +418,9 @@ TEST_F(ClansTest, ClanShopSellsOnlyWhatTheFactionAllows) {
   // Shards of cards, by the element of the card
   EXPECT_EQ(errorOf(buyWithHonor(anna, "shrd_octopus")), "excluded") << "water is opposed to fire";
   for (const char* shard : {"shrd_executor", "shrd_crock", "shrd_mercenary"}) {
+    const int shards = savedCopies("anna", shard);
     EXPECT_EQ(errorOf(buyWithHonor(anna, shard)), "") << shard << ": only water is opposed to fire";
+    EXPECT_EQ(savedCopies("anna", shard), shards + 1) << shard;
   }
 }
 
@@ -443,10 +457,11 @@ TEST_F(ClansTest, AltarRaisesACardByResettingAnother) {
 }
 
 // Leaders are absent if they haven't played for two weeks.
-TEST_F(ClansTest, MembersCanReplaceAnAbsentLeader) {
-  Client &anna = logIn("anna"), &otto = logIn("otto");
+TEST_F(ClansTest, MembersWithVipCanReplaceAnAbsentLeader) {
+  Client &anna = logIn("anna"), &otto = logIn("otto"), &vera = logIn("vera");
   createClan(anna, "Night Owls");
-  joinClan(otto, "Night Owls");
+  for (Client* member : {&otto, &vera}) joinClan(*member, "Night Owls");
+  editPlayer("vera", [](Record& player) { player["session"]["vip_ends_ms"] = 0; });
   EXPECT_EQ(errorOf(takeLead(otto)), "leader_present");
 
   const auto pretendThatAnnaWasAbsent = [&] {
@@ -459,8 +474,10 @@ TEST_F(ClansTest, MembersCanReplaceAnAbsentLeader) {
   EXPECT_EQ(errorOf(takeLead(otto)), "leader_present") << "the leader plays without ever closing the game";
 
   pretendThatAnnaWasAbsent();
+  EXPECT_EQ(errorOf(takeLead(vera)), "no_vip");
   EXPECT_EQ(errorOf(takeLead(otto)), "");
-  EXPECT_EQ(fetchClan(anna, "Night Owls")["member_qvuids"], "se@otto\nse@anna") << "the leader comes first";
+  EXPECT_EQ(fetchClan(anna, "Night Owls")["member_qvuids"], "se@otto\nse@anna\nse@vera")
+      << "the leader comes first";
   EXPECT_EQ(errorOf(leaveClan(anna)), "") << "only the current leader can't leave";
 }
 
