@@ -221,6 +221,20 @@ TEST_F(WarTurnsTest, FightersCanMoveOnceInEachTurn) {
   EXPECT_EQ(war.fighters()[fighter].lastActed, 1u) << "the second turn, counted from 0";
 }
 
+TEST_F(WarTurnsTest, EnemiesCantSeePlannedMoves) {
+  constexpr std::size_t fighter = 0;
+  constexpr std::uint32_t ownTeam = 0, enemyTeam = 1;
+  ClanWar war = beginWar({{.health = 100, .cell = Cell{2, 2}}}, {{.health = 100}});
+  war.move(fighter, {2, 1});
+
+  const auto nextRowShownTo = [&](std::uint32_t team) {
+    const ClanWar shownWar(rules(), war.describe(team));
+    return shownWar.fighters()[fighter].goal().row;
+  };
+  EXPECT_EQ(nextRowShownTo(ownTeam), 1);
+  EXPECT_EQ(nextRowShownTo(enemyTeam), 2) << "the fighter should seem to stay";
+}
+
 TEST_F(WarTurnsTest, FightersCanMoveToTheCellOfADeadEnemy) {
   constexpr std::size_t fighter = 0;
   ClanWar war =
@@ -508,6 +522,24 @@ TEST_F(ClanWarsTest, WarStartsWhenTwoClansHaveRegistered) {
   EXPECT_FALSE(vera.hasMessage(warStarted)) << "Vera doesn't fight in this war";
 }
 
+// Anna and Vera are in the same clan, and each team has one place.
+TEST_F(ClanWarsTest, ClanCanFightTwoWarsAtOnce) {
+  Client &anna = logInAsLeaderOf("Night Owls", "anna"), &otto = logInAsLeaderOf("Day Larks", "otto");
+  Client& vera = logIn("vera");
+  joinClan(vera, "Night Owls");
+  registerForWar(anna);
+  registerForWar(vera);
+  const std::string annasWar = registerForWar(otto)["started_war_id"];
+
+  letTimePass(longestWaitForEnemy);
+  const Record verasWar = currentWarOf("vera");
+  ASSERT_TRUE(verasWar.is_string()) << "her clan should have begun a second war, against bots";
+
+  server::Game& game = server->game();
+  game.runTransaction([&] { game.wars.cancel(annasWar); });
+  EXPECT_EQ(savedClan("Night Owls")["realtime"]["active_wars"], verasWar) << "only Anna's war has ended";
+}
+
 TEST_F(ClanWarsTest, EachActionInAWarEarnsHonor) {
   Client &anna = logInAsLeaderOf("Night Owls", "anna"), &otto = logInAsLeaderOf("Day Larks", "otto");
   const lobby::ClanWar war = fetchWar(anna, beginWar(anna, otto));
@@ -586,6 +618,26 @@ TEST_F(ClanWarsTest, EnemiesCantSeeWhenAFighterHasActedLast) {
   EXPECT_EQ(fetchWar(anna, id).players[annasFighter].history_turn_mark, secondTurn);
   EXPECT_EQ(fetchWar(otto, id).players[annasFighter].history_turn_mark, 0u)
       << "he always gets 0, since he can't see whether she has planned anything";
+}
+
+// The server plays for both players, whose fighters approach and strike each other.
+TEST_F(ClanWarsTest, MailAboutADeathNamesTheOpponent) {
+  Client &anna = logInAsLeaderOf("Night Owls", "anna"), &otto = logInAsLeaderOf("Day Larks", "otto");
+  anna.request("personal_data.update", {{"name", "Anna"}, {"fixate", true}});
+  otto.request("personal_data.update", {{"name", "Otto"}, {"fixate", true}});
+  const std::string id = beginWar(anna, otto);
+  Record war = savedWar(id).record();
+  war["snapshot"]["players_state"][annasFighter]["hp"] = 1;
+  war["snapshot"]["players_info"][ottosFighter]["spells"] = 0;  // otherwise he would kill her from afar
+  server->database().save(server::Database::Table::wars, id, war);
+
+  letTimePass(wholeWar);
+  // The newest mail is about the end of the war, and the one before about her death.
+  const Record annasMail = savedMail("anna")[1], ottosMail = savedMail("otto")[1];
+  EXPECT_EQ(annasMail["kind"], "CLANWAR_DEAD");
+  EXPECT_EQ(annasMail["attachment"]["murderer_name"], "Otto");
+  EXPECT_EQ(ottosMail["kind"], "CLANWAR_KILL");
+  EXPECT_EQ(ottosMail["attachment"]["victim_name"], "Anna");
 }
 
 // Anna and Otto are equally strong and do the same damage. The clan that registered first wins such a tie.
