@@ -264,6 +264,8 @@ TEST_F(PeopleTest, ChatIsRateLimited) {
   EXPECT_EQ(sendTenLines(), 3);
   letTimePass(2s);
   EXPECT_EQ(sendTenLines(), 2);
+  letTimePass(10s);
+  EXPECT_EQ(sendTenLines(), 3) << "a longer pause shouldn't allow more";
 }
 
 TEST_F(PeopleTest, ClanChatIsOnlyForMembers) {
@@ -399,6 +401,10 @@ TEST_F(BroadcastTest, EachPlayerCanAcceptABroadcastOnce) {
   EXPECT_EQ(errorOf(acceptMail(ben, id)), "missing") << "he has already accepted it";
   EXPECT_EQ(fetchBroadcastId(ben), "");
   EXPECT_EQ(fetchBroadcastId(anna), id) << "another player has accepted it, not she";
+
+  sendBroadcast(anna);
+  acceptMail(ben, fetchBroadcastId(ben));
+  EXPECT_EQ(fetchBroadcastId(ben), "") << "accepting the second one shouldn't bring back the first";
 }
 
 TEST_F(BroadcastTest, ExpiredBroadcastCanOnlyBeAcceptedByPlayersWhoHaveSeenIt) {
@@ -647,6 +653,17 @@ TEST_F(PeopleTest, BannedPlayersCanLogInButNotPlay) {
 
   anna.request("admin: restrict_user", {{"type", "unban"}, {"uid", "ben"}});
   EXPECT_FALSE(isRejected(reportPracticeVictory(benAfterLogin)));
+}
+
+TEST_F(PeopleTest, ResetPlayersStayBanned) {
+  Client& anna = logIn("anna");
+  logIn("ben");
+  makeSuperuser("anna");
+  restrictPlayer(anna, "ben", {.type = "ban", .minutes = 10});
+
+  anna.request("admin: reset_user", {{"uid", "ben"}});
+  Client& benAfterReset = logIn("ben");
+  EXPECT_TRUE(isRejected(reportPracticeVictory(benAfterReset)));
 }
 
 TEST_F(PeopleTest, SuperusersCanRemovePlayersFromRankings) {
