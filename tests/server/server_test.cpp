@@ -14,6 +14,7 @@
 #include "runtime/crypto.h"
 #include "runtime/text.h"
 #include "server/patient_clock.h"
+#include "server/pending_messages.h"
 #include "server/pictures.h"
 #include "tests/port.h"
 
@@ -312,6 +313,20 @@ TEST_F(ServerTest, UnfetchedNewsDoesntEndAPlayersSession) {
   EXPECT_TRUE(server->sessions().online("se@anna"));
 }
 
+// Clients acknowledge each answer by its number.
+TEST(PendingMessages, MessagesOfALostAnswerAreSentAgainBeforeNewerOnes) {
+  using server::PendingMessages;
+  std::size_t bytesOfAllClients = 0;
+  PendingMessages messages(bytesOfAllClients);
+  messages.add("first move", PendingMessages::Kind::urgent);
+  messages.startAnswer();
+  const int lostAnswer = messages.answerNumber();
+  messages.add("second move", PendingMessages::Kind::urgent);
+
+  messages.acknowledge(lostAnswer - 1);
+  EXPECT_THAT(messages.startAnswer(), ElementsAre("first move", "second move"));
+}
+
 // How much of the server's time a request takes
 struct Work {
   double msPerPart;
@@ -540,6 +555,16 @@ TEST_F(ServerTest, RequestsSucceedAgainAfterTheDiskWasFull) {
 
   other.run("DROP TRIGGER full");
   EXPECT_FALSE(isRejected(reportPracticeVictory(anna)));
+}
+
+TEST_F(ServerTest, RecordsCanBeEditedInTheDatabaseWhileTheServerIsRunning) {
+  restartServer({.port = 0, .database = databaseFile});
+  Client& anna = logIn("anna");
+  OtherProgramsConnection(databaseFile)
+      .run("UPDATE players SET record = json_set(record, '$.user.free_soft_currency', 5000)");
+
+  const Record reward = reportPracticeVictory(anna);
+  EXPECT_EQ(reward["softcurrency"], 5000 + reward["softcurrency_gain"].get<int>());
 }
 
 TEST_F(ServerTest, DatabasesOfOtherProgramsAreRejected) {
@@ -1043,6 +1068,25 @@ TEST(HttpServer, AllWaitingConnectionsAreAccepted) {
   server.turn(0);
   EXPECT_EQ(requests, 300);
   for (const int client : clients) close(client);
+}
+
+// A web server on this machine forwards the requests of all players over its own connections. Each address
+// can have 2000 requests at the same time.
+TEST(HttpServer, AnsweredRequestsDontCountTowardsTheLimitOfAnAddress) {
+  int requests = 0;
+  server::HttpServer server("127.0.0.1", /*port=*/0, [&](const auto& exchange) {
+    ++requests;
+    exchange->answer("fine");
+  });
+  const int webServer = connectTo(server);
+  for (int i = 0; i < 2001; ++i) {
+    sendText(webServer, "GET / HTTP/1.1\r\nHost: here\r\nX-Forwarded-For: 192.0.2.7\r\n\r\n");
+    server.turn(0);
+    char answer[1000];
+    recv(webServer, answer, sizeof answer, MSG_DONTWAIT);  // makes room for the next one
+  }
+  EXPECT_EQ(requests, 2001);
+  close(webServer);
 }
 
 TEST_F(ServerTest, GarbledRequestsChangeNothing) {
