@@ -293,6 +293,13 @@ TEST_F(DuelTest, PlayersBeginWithSixCardsAndTheHealthOfTheirLeague) {
   EXPECT_EQ(battle["se@anna"]["hp"], 3) << "the health in the lowest league";
 }
 
+TEST_F(DuelTest, UpgradedCardsKeepTheirLevelsAndSkillsInDuels) {
+  giveItem("anna", "c_blue_sprite", {.level = 2, .hasSkill = true});
+  matchPlayers();
+  EXPECT_EQ(battle["se@anna"]["grinds"], Record({{"c_blue_sprite", 2}}));
+  EXPECT_EQ(battle["se@anna"]["skilled_units"], Record::array({"c_blue_sprite"}));
+}
+
 // Clients poll the server for the opponent's moves. Here, some answers to these polls get lost.
 struct BadConnectionTest : DuelTest {
   std::map<std::string, int> polls;  // how often each client has polled, by its cookies
@@ -730,6 +737,18 @@ TEST_F(DuelTest, VipIncreasesWonRatingAndReducesLostRating) {
   EXPECT_EQ(savedUser("otto")["rating"], 100 - lostRating);
 }
 
+TEST_F(DuelTest, VictoryCanRaiseAPlayerToTheNextLeague) {
+  constexpr int lowestRatingOfLeague2 = 1000;
+  for (const char* name : {"anna", "otto"}) {
+    editUser(name, {{"league", 1}, {"rating", lowestRatingOfLeague2 - 10}});
+  }
+  letAnnaWin();
+  const Record won = fetchResults(anna);
+  EXPECT_EQ(won["new_league"], 2);
+  EXPECT_EQ(savedUser("anna")["league"], 2);
+  EXPECT_EQ(won["softcurrency_gain"], 250) << "as for other victories in league 1";
+}
+
 TEST_F(DuelTest, VictoryOverAWeakerPlayerHardlyChangesTheEloRatings) {
   editUser("anna", {{"rating_elo", 1400}});
   editUser("otto", {{"rating_elo", 1000}});
@@ -1126,6 +1145,10 @@ struct BotDuelTest : DuelTest {
     clientsOnStandby.push_back(std::move(clients));
     clients.clear();
   }
+  void resumeSuspendedClients() {
+    for (auto& client : clientsOnStandby.back()) clients.push_back(std::move(client));
+    clientsOnStandby.pop_back();
+  }
   // Lets hours pass after all clients were closed or suspended.
   void passHoursOffline(double hours) {
     letTimePass(60s);  // until the server has ended their sessions
@@ -1231,6 +1254,20 @@ TEST_F(BotDuelTest, VictoryDoesNotCountIfTheDuelWasCalledOffOnAnotherDevice) {
   EXPECT_FALSE(reportBotDuel(phone, "victory").contains("rating_gain"));
   EXPECT_EQ(savedUser("anna"), userBeforeReport) << "the victory should bring nothing";
   EXPECT_EQ(resultAfterReconnecting(phone), calledOff);
+}
+
+// Clients log in again by themselves after standby.
+TEST_F(BotDuelTest, ResumedPhoneDoesNotInterruptADuelOnTheTablet) {
+  Client& phone = anna;
+  suspendAllClients();
+  letTimePass(60s);  // until the phone's session has ended
+  beginBotDuel();
+  Client& tablet = *clients.back();
+
+  resumeSuspendedClients();
+  letTimePass(5s);
+  EXPECT_TRUE(phone.hasMessage("session.conflict")) << "its login should be rejected";
+  EXPECT_FALSE(tablet.hasMessage("session.conflict"));
 }
 
 // The player continues the duel while the server is down.
@@ -1455,6 +1492,20 @@ TEST_F(DuelTest, VictoryOverABotRaisesTheEloRatingLessThanOverAnEqualPlayer) {
   constexpr double expectedVictories = 2 / 3.;  // bots are weaker: players should win two of three duels
   EXPECT_EQ(reportBotDuel(anna, "victory")["rating_elo_gain"],
             std::lround(highestGain * (1 - expectedVictories)));
+}
+
+// Usually, only some victories bring a chest.
+TEST_F(DuelTest, VictoryCanBringATrophyChest) {
+  const server::Rules alwaysChest = rulesWith(R"({"rules": {"finds": {"duel": {"SMALL": 100}}}})");
+  closeAllClients();
+  restartServer({.port = 0}, alwaysChest);
+  Client& client = logIn("anna");
+  requestBot(client);
+  awaitOpponent(client);
+  placeCardsOfBothSides(client);
+  skipTime(shortestBattle);
+  EXPECT_EQ(reportBotDuel(client, "victory")["trophy_chest"]["size"], "SMALL");
+  stopServer();  // before its rules are destroyed
 }
 
 TEST_F(DuelTest, DuelAgainstABotIsCalledOffWithoutAMoveOrAfterASecond) {
