@@ -548,6 +548,7 @@ TEST_F(ClanWarsTest, EachActionInAWarEarnsHonor) {
   const Record answer = weaken(anna, war, ottosFighter);
   EXPECT_EQ(answer["honor_reward"], 2);
   EXPECT_EQ(answer["honor"], honor + 2);
+  EXPECT_EQ(savedUser("anna")["honor"], honor + 2);
 }
 
 TEST_F(ClanWarsTest, InvalidActionsInAWarAreRejected) {

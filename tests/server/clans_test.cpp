@@ -85,6 +85,9 @@ struct ClansTest : GameFixture {
   void setTreasury(const std::string& tag, int coins) {
     editClan(tag, [&](Record& clan) { clan["realtime"]["softcurrency"] = coins; });
   }
+  void endVip(const std::string& name) {  // which new players have here
+    editPlayer(name, [](Record& player) { player["session"]["vip_ends_ms"] = 0; });
+  }
   void addBots(const std::string& tag, int number) {
     editClan(tag, [&](Record& clan) {
       for (int i = 0; i < number; ++i) clan["members"]["se@~" + std::to_string(i)] = {{"deposit", 0}};
@@ -154,6 +157,16 @@ TEST_F(ClansTest, PlayersCanCreateJoinAndLeaveClans) {
 
   EXPECT_EQ(errorOf(leaveClan(otto)), "");
   EXPECT_EQ(fetchClan(anna, "Night Owls")["members_count"], 1) << "only Anna is left";
+}
+
+TEST_F(ClansTest, CreatingAndManagingAClanNeedsVip) {
+  Client &anna = logIn("anna"), &otto = logIn("otto");
+  createClan(anna, "Night Owls");
+  setTreasury("Night Owls", 20000);
+
+  for (const char* name : {"anna", "otto"}) endVip(name);
+  EXPECT_EQ(errorOf(buyClanBuilding(anna, "bld_clanwall1")), "no_vip");
+  EXPECT_EQ(errorOf(createClan(otto, "Day Owls")), "unknown") << "this error has no code of its own";
 }
 
 // Clients get the names of all members as one text, with a line for each name.
@@ -269,8 +282,10 @@ TEST_F(ClansTest, TreasuryGetsDepositsAndATenthOfWhatMembersEarn) {
   joinClan(otto, "Night Owls");
 
   const int honor = savedUser("otto")["honor"];
+  setCoins("otto", 50000);
   const Record answer = deposit(otto, amountOf20000);
   EXPECT_EQ(treasuryIn(answer), 20000);
+  EXPECT_EQ(savedCoins("otto"), 50000 - 20000);
   EXPECT_EQ(answer["honor"], honor + 20000 / 100) << "a point for each 100 coins";
 
   const Record victory = reportPracticeVictory(anna);
@@ -450,6 +465,7 @@ TEST_F(ClansTest, AltarRaisesACardByResettingAnother) {
 
   const Record answer = raiseCard(anna, "c_red_musketer", /*resetCard=*/"c_blue_sprite");
   EXPECT_EQ(answer["new_level"], 2 + 1);
+  EXPECT_EQ(savedLevel("anna", "c_red_musketer"), 2 + 1);
   constexpr int fullPrice = 20;  // for raising a card of level 2
   EXPECT_EQ(answer["honor"], 100 - fullPrice * 95 / 100)
       << "an altar of level 1 reduces the price by 5 percent";
@@ -461,7 +477,7 @@ TEST_F(ClansTest, MembersWithVipCanReplaceAnAbsentLeader) {
   Client &anna = logIn("anna"), &otto = logIn("otto"), &vera = logIn("vera");
   createClan(anna, "Night Owls");
   for (Client* member : {&otto, &vera}) joinClan(*member, "Night Owls");
-  editPlayer("vera", [](Record& player) { player["session"]["vip_ends_ms"] = 0; });
+  endVip("vera");
   EXPECT_EQ(errorOf(takeLead(otto)), "leader_present");
 
   const auto pretendThatAnnaWasAbsent = [&] {
