@@ -655,15 +655,17 @@ TEST_F(PeopleTest, BannedPlayersCanLogInButNotPlay) {
   EXPECT_FALSE(isRejected(reportPracticeVictory(benAfterLogin)));
 }
 
-TEST_F(PeopleTest, ResetPlayersStayBanned) {
+TEST_F(PeopleTest, ResetPlayersStayBannedUntilTheirBanEnds) {
   Client& anna = logIn("anna");
   logIn("ben");
   makeSuperuser("anna");
-  restrictPlayer(anna, "ben", {.type = "ban", .minutes = 10});
+  restrictPlayer(anna, "ben", {.type = "ban", .minutes = 1});
 
   anna.request("admin: reset_user", {{"uid", "ben"}});
   Client& benAfterReset = logIn("ben");
   EXPECT_TRUE(isRejected(reportPracticeVictory(benAfterReset)));
+  letTimePass(60s);
+  EXPECT_FALSE(isRejected(reportPracticeVictory(benAfterReset)));
 }
 
 TEST_F(PeopleTest, SuperusersCanRemovePlayersFromRankings) {
