@@ -1494,18 +1494,34 @@ TEST_F(DuelTest, VictoryOverABotRaisesTheEloRatingLessThanOverAnEqualPlayer) {
             std::lround(highestGain * (1 - expectedVictories)));
 }
 
+struct OtherRulesTest : DuelTest {
+  // Restarts the server with some other rules. Returns the results of a player with VIP who beats a bot.
+  Record beatBotWith(const std::string& otherValues) {
+    const server::Rules otherRules = rulesWith(otherValues);
+    closeAllClients();
+    restartServer({.port = 0}, otherRules);
+    Client& client = logIn("anna");
+    giveVip("anna");
+    requestBot(client);
+    awaitOpponent(client);
+    placeCardsOfBothSides(client);
+    skipTime(shortestBattle);
+    Record results = reportBotDuel(client, "victory");
+    stopServer();  // before its rules are destroyed
+    return results;
+  }
+};
+
 // Usually, only some victories bring a chest.
-TEST_F(DuelTest, VictoryCanBringATrophyChest) {
-  const server::Rules alwaysChest = rulesWith(R"({"rules": {"finds": {"duel": {"SMALL": 100}}}})");
-  closeAllClients();
-  restartServer({.port = 0}, alwaysChest);
-  Client& client = logIn("anna");
-  requestBot(client);
-  awaitOpponent(client);
-  placeCardsOfBothSides(client);
-  skipTime(shortestBattle);
-  EXPECT_EQ(reportBotDuel(client, "victory")["trophy_chest"]["size"], "SMALL");
-  stopServer();  // before its rules are destroyed
+TEST_F(OtherRulesTest, VictoryCanBringATrophyChest) {
+  const Record results = beatBotWith(R"({"rules": {"finds": {"duel": {"SMALL": 100}}}})");
+  EXPECT_EQ(results["trophy_chest"]["size"], "SMALL");
+}
+
+// The lobby also rounds it up when it offers VIP.
+TEST_F(OtherRulesTest, RatingWonWithVipIsRoundedUp) {
+  const Record results = beatBotWith(R"({"rules": {"duel": {"rating": {"victory": 12}}}})");
+  EXPECT_EQ(results["rating_gain"], 15) << "12 and a fifth of that are 14.4";
 }
 
 TEST_F(DuelTest, DuelAgainstABotIsCalledOffWithoutAMoveOrAfterASecond) {
