@@ -99,13 +99,17 @@ TEST(Formats, durationsAreFormattedAsAClock) {
   EXPECT_EQ(FormatClockTimerShort(/*seconds=*/3600 + 2 * 60 + 5), "02:05") << "this format never shows hours";
 }
 
-TEST(Formats, datesUseThePlayersTimeZone) {
+TEST(Formats, datesAndTimesUseThePlayersTimeZone) {
   setenv("TZ", "East-10", 1);  // ten hours ahead of UTC
   tzset();
   constexpr double newYearInUtc = 1798761600 * second;  // the beginning of 2027
   const double newYear = newYearInUtc - 10 * MS_IN_HOUR;
   EXPECT_EQ(FormatShortDate(en, newYear), "1/1/27");
   EXPECT_EQ(FormatShortDate(ru, newYear - second), "31.12.26");
+
+  const double midnight = newYear, noon = midnight + 12 * MS_IN_HOUR;
+  EXPECT_EQ(FormatShortTime(en, midnight), "12:00 AM");
+  EXPECT_EQ(FormatShortTime(en, noon), "12:00 PM");
 
   unsetenv("TZ");
   tzset();
@@ -115,6 +119,9 @@ TEST(Formats, longNamesAreShortenedByCharactersNotBytes) {
   EXPECT_EQ(TruncateNamePart("Святослав", /*max_len=*/9), "Святослав");
   EXPECT_EQ(TruncateNamePart("Святослав", /*max_len=*/8), "Свято...");
   EXPECT_THROW(TruncateNamePart("Ann", /*max_len=*/2), runtime::AssertionError) << "too short for three dots";
+
+  EXPECT_EQ(TruncateName("Анна", "Орлова", /*max_len=*/12), "Анна Орлова");
+  EXPECT_EQ(TruncateName("Александра", "Орлова", /*max_len=*/12), "Орлова А.");
 }
 
 TEST(Formats, firstNameIsShortenedBeforeTheLastName) {
