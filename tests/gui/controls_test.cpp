@@ -227,6 +227,28 @@ TEST_F(Controls, PagesGetEvenlySpacedValuesFrom0To1) {
   EXPECT_THAT(valuesOfPages(/*numItems=*/0), ElementsAre(0)) << "an empty list should have one page";
 }
 
+// A list is filled again when the player returns to it, for example. By then, it may have become shorter.
+TEST_F(Controls, RefilledListOpensTheSamePageOrTheLastOne) {
+  const auto clanLog = std::make_shared<Symbol>(gui, "asset_dlg_clan_log");
+  application.stage.addChild(clanLog);
+  std::size_t openPage = 0;
+  const auto recordPage = [&](std::size_t page) { openPage = page; };
+  const auto fillWith = [&](std::size_t numItems) {
+    PageNavigationWidget::replaceIn(*clanLog, /*pageSize=*/10, numItems,
+                                    PageNavigationWidget::Direction::vertical, recordPage);
+  };
+  const std::size_t secondPage = 1, thirdPage = 2;
+
+  fillWith(/*numItems=*/30);
+  const runtime::Container& marks = clanLog->child("wg_pages");
+  tap(marks.childAt(thirdPage));
+  fillWith(/*numItems=*/30);
+  EXPECT_EQ(openPage, thirdPage);
+
+  fillWith(/*numItems=*/20);
+  EXPECT_EQ(openPage, secondPage) << "there is no third page any more";
+}
+
 TEST_F(ControlsOnAPhone, TapsCloseToAButtonClickItIfItHasAReach) {
   yesButton.onClick([&] { ++clicks; });
   const runtime::Rectangle button = yesButton.globalBounds();

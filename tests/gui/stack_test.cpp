@@ -422,9 +422,11 @@ TEST_F(DialogWithAButton, DialogShownTwiceHasSeparateCallbacks) {
 TEST_F(DialogWithAButton, DialogStaysVisibleIfItReturnsFromBelowItself) {
   DisplayObjectStackController stack(gui, InterstitialEffect::instantSwap, /*duration=*/0, dialogLayer);
   stack.show(*firstDialog, callbacksOf("lower"));
-  stack.show(*secondDialog, {});
+  stack.show(*secondDialog, {.onClosed = {{guard, record("closed-other")}}});
   stack.show(*firstDialog, callbacksOf("upper"));
+  calls.clear();
   stack.endCovered(*secondDialog);
+  EXPECT_EQ(calls, "closed-other ");
 
   calls.clear();
   stack.hide(record("hidden"));
