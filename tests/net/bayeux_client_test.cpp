@@ -162,6 +162,18 @@ TEST_F(BayeuxClientTest, MessagesSentTogetherUseOneRequestEvenIfTheCallbackThrow
   EXPECT_EQ(sentAlone.size(), 1u) << "messages are no longer held back";
 }
 
+// The server rejects requests with more than 20 messages.
+TEST_F(BayeuxClientTest, ManyMessagesSentTogetherAreSplitIntoSeveralRequests) {
+  logInAndPoll();
+  session->sendTogether([&] {
+    for (int i = 0; i < 25; ++i) session->publish("/a", i);
+  });
+  const Record firstRequest = serverAcceptsAll();
+  EXPECT_EQ(firstRequest.size(), 20u);
+  const Record secondRequest = serverAcceptsAll();
+  EXPECT_EQ(secondRequest.size(), 25u - 20u);
+}
+
 // In a listener's channel, * stands for one part, and ** for any number of parts.
 TEST_F(BayeuxClientTest, MessagesReachExactAndWildcardListeners) {
   logInAndPoll();
