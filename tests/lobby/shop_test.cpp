@@ -264,6 +264,19 @@ TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
   EXPECT_TRUE(waitForText(device, "TEST STORE")) << "the second attempt should open the store";
 }
 
+// The server can't save the payment at first, since another program locks its database.
+TEST_F(ShopPlay, PaymentIsDeliveredAfterAServerFailure) {
+  constexpr std::uint32_t emeraldsInPackage = 50;
+  Device& device = logIn();
+  openBank(device);
+  lockDatabaseWhile([&] {
+    pay(device, "0.99 $");
+    wait(1s);
+  });
+  ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
+  EXPECT_EQ(device.emeralds(), initialEmeralds + emeraldsInPackage);
+}
+
 // The game has crashed after two payments, each for 50 emeralds. Their receipts are still on the device,
 // since the game only deletes them when the server has confirmed them. A third receipt is incomplete.
 TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {

@@ -11,6 +11,7 @@
 #include "platform/device_account.h"
 #include "platform/facebook_mobile_api.h"
 #include "platform/google_play_games_api.h"
+#include "platform/hard_currency_sku_tab.h"
 #include "platform/inapp_store.h"
 #include "platform/local_extension.h"
 #include "platform/native_app_backend.h"
@@ -159,6 +160,21 @@ TEST_F(DeviceTest, purchaseIsAnsweredWithTheReceiptOfTheStore) {
   startGame("Linux");  // without a store
   buyEmeralds();
   EXPECT_EQ(receipt, Record(false)) << "the purchase should count as cancelled";
+}
+
+// The game server divides players into tiers, each with its own factor for prices.
+TEST(ProductsTest, playersPriceFactorAppliesInStoresWithoutAPriceList) {
+  const Record fiftyEmeralds{{"amount", 50}, {"price", 200}};  // the price is in cents
+  const Record products{{"emeralds", Record::array({fiftyEmeralds})}};
+  const Record storeWithoutPriceList = Record::object();
+  const HardCurrencySKUTab prices({.server = products,
+                                   .store = storeWithoutPriceList,
+                                   .priceTierMod = 0.5,
+                                   .language = "en",
+                                   .amountInWords = [](std::uint32_t) { return "50 emeralds"; }});
+  const InappSKU& product = prices.category("emeralds").at(0);
+  EXPECT_EQ(product.display_price, "1.00 $");
+  EXPECT_EQ(product.price, 1);
 }
 
 // Steam's answer alone isn't enough. Here Steam has sold the item, but the gateway can't be reached.
