@@ -174,4 +174,13 @@ TEST_F(ApplicationTest, ErrorNamesAMissingApplicationFile) {
   EXPECT_THAT(readMissingFile, testing::ThrowsMessage<std::runtime_error>(testing::HasSubstr("absent.txt")));
 }
 
+TEST(DeviceTest, DeviceHasTheLanguageOfTheSystem) {
+  const std::pair<const char*, const char*> cases[] = {{"ru_RU.UTF-8", "ru-RU"}, {"C", "en"}};
+  for (const auto& [locale, language] : cases) {
+    setenv("LC_ALL", locale, 1);
+    EXPECT_EQ(Device::here().language, language) << locale;
+  }
+  unsetenv("LC_ALL");
+}
+
 }  // namespace runtime

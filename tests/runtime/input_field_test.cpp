@@ -167,6 +167,22 @@ TEST_F(InputFieldTest, OtherListenersOnlyGetKeysWhileNoFieldHasTheFocus) {
   EXPECT_THAT(keysOutside, ElementsAre('7'));
 }
 
+// The chat is hidden while its field has the focus, for example because a battle begins.
+TEST_F(InputFieldTest, FieldInAHiddenContainerGetsNoKeys) {
+  auto& chat = stage.make<Container>();
+  InputField& field = addField("hello");
+  chat.addChild(field.shared_from_this());
+  placeCaret(field, 5);  // at the end
+  std::vector<int> keysOutside;
+  const Listener listener = stage.keyDown.add([&](KeyEvent& event) { keysOutside.push_back(event.code); });
+
+  chat.visible = false;
+  pressKey('7');
+  type("7");  // the text that this key types
+  EXPECT_EQ(field.text(), "hello");
+  EXPECT_THAT(keysOutside, ElementsAre('7')) << "the battle should get the key";
+}
+
 TEST_F(InputFieldTest, FieldLosesTheFocusWhenItIsRemovedFromTheStage) {
   InputField& field = addField("new");
   field.takeFocus();

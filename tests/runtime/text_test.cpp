@@ -214,7 +214,7 @@ TEST_F(TextFieldTest, FieldIsAsLargeAsItsBoxOrItsText) {
 // At size 20, each letter is 10 wide.
 TEST_F(TextFieldTest, TextShrinksUntilNoWordIsBroken) {
   TextField field(font(), "ABBA", {.size = 40, .boxWidth = 30});
-  field.shrinkToFit(/*width=*/30, /*height=*/20);
+  field.shrinkToFit(/*width=*/30, /*height=*/200);  // high enough for four lines of one letter
   EXPECT_EQ(field.style().size, 15) << "at size 15, four letters are 4 * 7.5 = 30 wide";
   EXPECT_EQ(field.numLines(), 1);
 }
