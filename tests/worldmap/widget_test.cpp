@@ -216,6 +216,17 @@ TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
   EXPECT_EQ(reportOfTap(face), "touch 33 30;") << "there is a mine behind the boss";
 }
 
+TEST_F(MapView, worldMapShowsWhatThePlayerHasFound) {
+  open();
+  putEmptyCell(33, 31);
+  const std::vector<std::uint32_t> pictureOfEmptyCell = picture();
+
+  for (const std::uint32_t found : {boss, chest, mine}) {
+    putEncounter(33, 31, found);
+    EXPECT_FALSE(picture() == pictureOfEmptyCell) << "encounter " << found << " should be visible";
+  }
+}
+
 // If the pointer ends 10 points or more from where it began, to the side or up and down, it was a drag. The
 // same is true if it has been more than 30 points away, or outside the window.
 TEST_F(MapView, worldMapDistinguishesATapFromADrag) {
@@ -226,6 +237,18 @@ TEST_F(MapView, worldMapDistinguishesATapFromADrag) {
   EXPECT_EQ(reportOfDrag({cell, cell + Point{31, 0}, cell}), "");
   EXPECT_EQ(reportOfDrag({cell, cell + Point{9, 9}}), "discover 32 31;");
   EXPECT_EQ(reportOfDrag({cell, cell + Point{10, 0}}), "");
+}
+
+// Exploring a cell costs a point, so it mustn't happen by accident.
+TEST_F(MapView, touchIsNoTapIfASecondFingerFollows) {
+  open();
+
+  application.stage.press(shownAt(32, 31), /*id=*/1);
+  runFrame();
+  application.stage.press(shownAt(32, 29), /*id=*/2);
+  runFrame();
+
+  EXPECT_EQ(reported, "");
 }
 
 TEST_F(MapView, worldMapFollowsADragUntilItLeavesTheWindow) {

@@ -288,9 +288,13 @@ TEST_F(World, bossBlocksItsNeighborsUntilDefeated) {
   EXPECT_EQ(stateAt(besideCastleAndExplored), locked) << "a boss also locks cells that were open before";
   EXPECT_EQ(stateAt(castle), discovered) << "the castle is explored already";
 
+  map.flushStorageQueue();  // a request contains the changes so far
   map.unlockBossNeighbors(explored.col, explored.row);
   EXPECT_EQ(stateAt(behindExplored), discoverable);
   EXPECT_EQ(stateAt(besideCastleAndExplored), discoverable);
+  const std::size_t numUnlocked = 6 - 1;  // all neighbors but the castle
+  EXPECT_EQ(map.changes().storageQueue().size(), 2 * numUnlocked)
+      << "the server should store each unlocked cell, with its slot";
 }
 
 // Usually, discovering a cell opens all its neighbors.
