@@ -16,6 +16,7 @@
 #include "platform/local_extension.h"
 #include "platform/native_app_backend.h"
 #include "platform/odnoklassniki_api.h"
+#include "platform/player_defaults.h"
 #include "platform/steam_social_api.h"
 #include "platform/vkontakte_mobile_api.h"
 #include "tests/folders.h"
@@ -112,6 +113,15 @@ TEST_F(DeviceTest, operatingSystemStoreAndPurchaseCapabilitiesAreDetected) {
 
   const Record unknownStore{{"GetPlatformID", "xx"}};
   EXPECT_THROW(startGame("Linux", unknownStore), runtime::AssertionError);
+}
+
+// The device's own language is Russian. Steam names languages in English.
+TEST_F(DeviceTest, playersOnSteamGetTheLanguageThatTheyHaveChosenThere) {
+  startGame("Linux", {{"GetPlatformID", steam}, {"Steam_GetGameLanguage", "english"}});
+  EXPECT_EQ(backend->language(), "en");
+
+  startGame("Linux", {{"GetPlatformID", steam}, {"Steam_GetGameLanguage", "russian"}});
+  EXPECT_EQ(backend->language(), "ru");
 }
 
 TEST_F(DeviceTest, gameStartOnlyFailsIfTheDeviceAnswersFalse) {
@@ -282,6 +292,12 @@ TEST(DeviceUser, deviceUserIsTheSameOnEveryStart) {
   EXPECT_EQ(user.uid, "A70F9E38FF") << "the first ten digits of the identity's MD5 hash";
   const SocialNetworkUser userInRussian = deviceUser("anna", /*player=*/"Игрок");
   EXPECT_EQ(user.last_name, userInRussian.last_name) << "the number should only depend on the identity";
+}
+
+// The land of a player's world is generated from this seed.
+TEST(DeviceUser, playerAlwaysHasTheSameWorld) {
+  EXPECT_EQ(StaticConfig::GenerateWorldMapSeed("se@anna"), 40327u)
+      << "players would find other land, since only the cells that they have explored are stored";
 }
 
 // The game server recognises a device by this proof.

@@ -1,7 +1,9 @@
 #include "runtime/store.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <nlohmann/json.hpp>
 
@@ -74,6 +76,24 @@ TEST_F(StoreTest, DamagedSettingsFileCountsAsEmptyAndIsLogged) {
     const Store storeAfterRestart(application, "options");
     EXPECT_EQ(storeAfterRestart.get("sound_on"), 0) << "it should be saved again";
   }
+}
+
+// Instead of filling the disk, this test limits the size of files.
+TEST_F(StoreTest, SavedSettingsAreKeptWhenTheDiskIsFull) {
+  Store store(application, "options");
+  store.set("sound_on", 1);
+
+  const auto signalHandler = std::signal(SIGXFSZ, SIG_IGN);  // the signal would end the process
+  rlimit usualLimit;
+  getrlimit(RLIMIT_FSIZE, &usualLimit);
+  const rlimit noBytes{0, usualLimit.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &noBytes);
+  store.set("sound_on", 0);  // can't be saved
+  setrlimit(RLIMIT_FSIZE, &usualLimit);
+  std::signal(SIGXFSZ, signalHandler);
+
+  const Store storeAfterRestart(application, "options");
+  EXPECT_EQ(storeAfterRestart.get("sound_on"), 1);
 }
 
 TEST_F(StoreTest, SettingsLastUntilTheProgramEndsIfTheyCannotBeSaved) {
