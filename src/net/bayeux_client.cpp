@@ -395,7 +395,7 @@ void BayeuxClient::connectSucceeded(const RecordPtr& reply) {
 // Schedules the next poll after a successful login or poll.
 void BayeuxClient::continuePolling() {
   // The server's advice to log in again has been followed and no longer applies.
-  if (advice_.reconnect == "handshake") advice_.reconnect = "retry";
+  if (advice_.reconnect == "handshake") advice_.reconnect.clear();
   backoff_ = 0;
   const bool mayPoll = messagesBeforeFirstPoll_ <= 0;  // otherwise `countDownToFirstPoll` schedules it
   if (mayPoll) scheduleConnect(0);

@@ -90,6 +90,11 @@ struct BayeuxClientTest : Peer {
     return Record::array({reply});
   }
   const Record pollAnswer = Record::array({{{"channel", "/meta/connect"}, {"successful", true}}});
+  // The answer to a rejected poll or login, after which the client should log in again
+  static Record rejectedWithAdviceToLogIn(const char* channel) {
+    const Record advice = {{"reconnect", "handshake"}};
+    return Record::array({{{"channel", channel}, {"successful", false}, {"advice", advice}}});
+  }
   static Record message(const char* channel) { return {{"channel", channel}, {"data", 1}}; }
 
   // Logs in. `more` is added to the server's reply.
@@ -228,14 +233,17 @@ TEST_F(BayeuxClientTest, SessionLogsInAgainWhenPollsFailForTooLong) {
   expectAndAnswer(aLogin, loginAccepted());
 }
 
-// The server has never advised what the client should do after a rejection.
-TEST_F(BayeuxClientTest, RejectedRepetitionOfALoginIsRepeated) {
-  logIn({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}});
+// The server has once advised to log in again. When it rejects a later login, it advises nothing.
+TEST_F(BayeuxClientTest, LoginIsRepeatedIfItIsRejectedWithoutAdvice) {
+  logIn();
+  expectAndAnswer(aPoll, rejectedWithAdviceToLogIn("/meta/connect"));
+  expectAndAnswer(aLogin, loginAccepted({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}}));
   expectAndFail(aPoll);
-  wait(4100ms);  // the session has ended meanwhile, so the client logs in again
+  wait(4100ms);  // the client polls again after a second, and the server doesn't answer for three seconds
   expectAndFail(aPoll);
-  const Record repeatedLogin = serverRejects();
-  ASSERT_EQ(repeatedLogin["channel"], "/meta/handshake");
+
+  const Record rejectedLogin = serverRejects();  // sent because the session has ended meanwhile
+  ASSERT_EQ(rejectedLogin["channel"], "/meta/handshake");
   expectAndAnswer(aLogin, loginAccepted());
 }
 
@@ -264,14 +272,10 @@ TEST_F(BayeuxClientTest, RetryNowSkipsTheDelayAfterALostPoll) {
 // `retryNow` is meant for servers that couldn't be reached. This one has answered, so it isn't asked more
 // often than usual. The client repeats the first rejected login at once, and the second one after a delay.
 TEST_F(BayeuxClientTest, RetryNowDoesNotSkipTheDelayAfterRejectedLogins) {
-  const auto rejected = [](const char* channel) {
-    const Record advice = {{"reconnect", "handshake"}};  // the client should log in again
-    return Record::array({{{"channel", channel}, {"successful", false}, {"advice", advice}}});
-  };
   logIn();
-  expectAndAnswer(aPoll, rejected("/meta/connect"));
-  expectAndAnswer(aLogin, rejected("/meta/handshake"));
-  expectAndAnswer(aLogin, rejected("/meta/handshake"));
+  expectAndAnswer(aPoll, rejectedWithAdviceToLogIn("/meta/connect"));
+  expectAndAnswer(aLogin, rejectedWithAdviceToLogIn("/meta/handshake"));
+  expectAndAnswer(aLogin, rejectedWithAdviceToLogIn("/meta/handshake"));
 
   session->retryNow();
   deliverMessages();
