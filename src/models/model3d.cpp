@@ -119,13 +119,16 @@ void Model3D::update(double t) {
   for (const auto& spline : splines) spline->update(t);
 }
 
-// Copies each parent before its children, since the copies refer to the copied parents.
 void Model3D::initUsing(const Model3D& source, NodeMap& related_nodes) {
   instance_of = source.shared_from_this();
   materials = source.materials;
   meshes.initUsing(source.meshes, related_nodes);
   dummies.initUsing(source.dummies, related_nodes);
   splines.initUsing(source.splines, related_nodes);
+
+  meshes.copyParents(source.meshes, related_nodes);
+  dummies.copyParents(source.dummies, related_nodes);
+  splines.copyParents(source.splines, related_nodes);
 }
 
 Model3DPtr RigidModel3D::instance() const {
@@ -142,6 +145,7 @@ Model3DPtr SkinnedModel3D::instance() const {
   NodeMap copies_by_original;
   model->bones.initUsing(bones, copies_by_original);
   model->initUsing(*this, copies_by_original);  // after the bones, to which these nodes may be attached
+  model->bones.copyParents(bones, copies_by_original);
   model->fillNodeSets();
   return model;
 }

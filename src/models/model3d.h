@@ -67,8 +67,7 @@ class NodeList {
     if (is_new) nodes_.push_back(std::move(node));
     return is_new;
   }
-  // Fills this list with copies of the source's nodes, and adds them to `related_nodes`. Their parents have
-  // to be in there already, or in the same list.
+  // Fills this list with copies of the source's nodes, and adds them to `related_nodes`.
   void initUsing(const NodeList& source, NodeMap& related_nodes) {
     index_by_name_ = source.index_by_name_;
     nodes_.reserve(source.size());
@@ -76,10 +75,15 @@ class NodeList {
       nodes_.push_back(std::make_unique<Node>(*node));
       related_nodes.emplace(node.get(), nodes_.back().get());
     }
-    for (const auto& node : source) {
-      const auto parent = related_nodes.find(node->parent);
-      const bool is_in_model = parent != related_nodes.end();  // false if it is attached to another model
-      if (is_in_model) related_nodes.at(node.get())->parent = parent->second;
+  }
+  // Attaches the copies to each other like the source's nodes. `related_nodes` has to contain the whole
+  // model.
+  void copyParents(const NodeList& source, const NodeMap& related_nodes) {
+    for (std::size_t i = 0; i < source.size(); ++i) {
+      const auto parent = related_nodes.find(source[i].parent);
+      // A node may have no parent, or the program may have attached it to another model.
+      const bool is_in_model = parent != related_nodes.end();
+      if (is_in_model) nodes_[i]->parent = parent->second;
     }
   }
 

@@ -24,8 +24,8 @@ class Node3D {
   Node3D() = default;
   virtual ~Node3D() = default;
 
-  // From the file. A copy has the same, except that its parent is the copy of the parent, or null if
-  // the parent belongs to another model.
+  // From the file. A copy has the same, except that its parent is the copy of the parent, or null if the
+  // parent belongs to another model.
   Node3D* parent = nullptr;
   std::string name;
   std::uint32_t name_hash = 0;                                        // animations find the node by this hash
