@@ -1495,18 +1495,20 @@ TEST_F(DuelTest, VictoryOverABotRaisesTheEloRatingLessThanOverAnEqualPlayer) {
 }
 
 struct OtherRulesTest : DuelTest {
-  // Restarts the server with some other rules. Returns the results of a player with VIP who beats a bot.
-  Record beatBotWith(const std::string& otherValues) {
+  // Restarts the server with some other rules. There, a player with VIP fights a bot, and reports this
+  // result. Returns the server's answer.
+  Record fightBotWith(const std::string& otherValues, const char* reported) {
     const server::Rules otherRules = rulesWith(otherValues);
     closeAllClients();
     restartServer({.port = 0}, otherRules);
     Client& client = logIn("anna");
     giveVip("anna");
+    editUser("anna", {{"rating", 100}});
     requestBot(client);
     awaitOpponent(client);
     placeCardsOfBothSides(client);
     skipTime(shortestBattle);
-    Record results = reportBotDuel(client, "victory");
+    Record results = reportBotDuel(client, reported);
     stopServer();  // before its rules are destroyed
     return results;
   }
@@ -1514,14 +1516,15 @@ struct OtherRulesTest : DuelTest {
 
 // Usually, only some victories bring a chest.
 TEST_F(OtherRulesTest, VictoryCanBringATrophyChest) {
-  const Record results = beatBotWith(R"({"rules": {"finds": {"duel": {"SMALL": 100}}}})");
+  const Record results = fightBotWith(R"({"rules": {"finds": {"duel": {"SMALL": 100}}}})", "victory");
   EXPECT_EQ(results["trophy_chest"]["size"], "SMALL");
 }
 
 // The lobby also rounds it up when it offers VIP.
-TEST_F(OtherRulesTest, RatingWonWithVipIsRoundedUp) {
-  const Record results = beatBotWith(R"({"rules": {"duel": {"rating": {"victory": 12}}}})");
-  EXPECT_EQ(results["rating_gain"], 15) << "12 and a fifth of that are 14.4";
+TEST_F(OtherRulesTest, RatingWithVipIsRoundedUp) {
+  const char* ratings = R"({"rules": {"duel": {"rating": {"victory": 12, "defeat": -12}}}})";
+  EXPECT_EQ(fightBotWith(ratings, "victory")["rating_gain"], 15) << "12 and a fifth of that are 14.4";
+  EXPECT_EQ(fightBotWith(ratings, "defeat")["rating_gain"], -9) << "-12 less a fifth of that is -9.6";
 }
 
 TEST_F(DuelTest, DuelAgainstABotIsCalledOffWithoutAMoveOrAfterASecond) {
