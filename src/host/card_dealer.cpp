@@ -111,7 +111,7 @@ CardDealer::Cards CardDealer::randomCards(
   return copies;
 }
 
-// Returns all units except the dungeon's heroes, such as "c_red_knight_hero", which have no corners.
+// Returns all units except the dungeon's heroes, such as "c_red_knight_hero", whose corners are all 0.
 static std::vector<bridge::UnitEntry> unitsForDuels(const bridge::CardDatabase& all) {
   std::vector<bridge::UnitEntry> units = all.units;
   std::erase_if(units, [](const bridge::UnitEntry& unit) { return unit.id.ends_with("_hero"); });

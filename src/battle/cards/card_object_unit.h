@@ -26,7 +26,7 @@ struct HitOptions {
 struct DefeatOptions {
   bool forced = false;        // notifies the mode even if the unit survives
   bool restartCalcs = false;  // resolves the board when the unit has been destroyed
-  bool sendsEvent = true;     // lets skills react that wait for defeats
+  bool sendsEvent = true;     // notifies skills that react to defeats
 };
 
 class CardObjectUnit : public UnitFigure {
