@@ -176,8 +176,9 @@ TEST_F(Player, minersAndFriendsOccupySlotsOfAMine) {
 }
 
 TEST_F(Player, upgradeOfABuildingEndsAfterTheTimeInTheRecord) {
-  // N: amount, L: level, U: end of the upgrade
-  loginWithItems(R"({"bld_smith": {"N": 1, "L": 1, "U": 100010}})");
+  // N: amount, L: level, U: end of the upgrade, T: time at which a mine's load is ready
+  loginWithItems(R"({"bld_smith": {"N": 1, "L": 1, "U": 100010},
+                     "bld_goldmine": {"N": 1, "L": 1, "U": 100010, "T": 0}})");
   const double upgradeEnd = 100010;
 
   clock.setGametime(upgradeEnd);
@@ -185,6 +186,7 @@ TEST_F(Player, upgradeOfABuildingEndsAfterTheTimeInTheRecord) {
       << "the time of the end belongs to the upgrade";
   clock.setGametime(upgradeEnd + 1);
   EXPECT_EQ(user->inventoryBuilding("bld_smith")->level(), 1u + 1u);
+  EXPECT_EQ(user->inventoryBuilding("bld_goldmine")->level(), 1u + 1u) << "mines should be upgraded, too";
 }
 
 TEST_F(Player, errorNamesTheFaultyFieldOfTheRecord) {

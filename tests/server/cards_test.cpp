@@ -98,6 +98,10 @@ TEST_F(CardsTest, CardRequestsFailIfAnythingIsMissing) {
       {.request = "unit_card.upgrade",
        .data = {{"id", "c_blue_archont"}, {"use_catalyst", true}},
        .needed = {coins(9215), resource("catalysts", 1), levelOf("bld_smith", 4)}},
+      // Cards without a tier need one more catalyst for each level. This one has level 2.
+      {.request = "unit_card.upgrade",
+       .data = {{"id", "c_red_scorpio"}, {"use_catalyst", true}},
+       .needed = {coins(6080), resource("catalysts", 1 + 2)}},
       {.request = "support_card.upgrade",
        .data = {{"id", "w_blue_dragon"}},
        .needed = {resource("scrolls", 48), levelOf("bld_arsenal", 4)}},
