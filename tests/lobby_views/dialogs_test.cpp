@@ -2,15 +2,19 @@
 #include <nlohmann/json.hpp>
 
 #include "gui_fixture.h"
+#include "lobby/data/duel_results.h"
 #include "lobby/dialogs/card_placeholder.h"
 #include "lobby/dialogs/dialog_change_name.h"
 #include "lobby/dialogs/dialog_chat.h"
+#include "lobby/dialogs/dialog_chestkeys.h"
+#include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/modal_dialogs.h"
 #include "lobby/rules/all_items_database.h"
+#include "lobby/rules/server_variables.h"
 #include "lobby/screens/screen.h"
 
 namespace {
@@ -165,6 +169,29 @@ TEST_F(Dialogs, RewardDialogShowsAnAmountOrGoldenCards) {
   EXPECT_EQ(dialog.btn_close.text(), "OK");
 
   EXPECT_THROW(showReward("mud", 1), runtime::AssertionError) << "there is no such reward";
+}
+
+TEST_F(Dialogs, ChestOpensForExactlyAsManyKeysAsItCosts) {
+  auto& dialog = dialogs.get<Dialog_Chestkeys>();
+  const auto canBeOpenedWith = [&](std::uint32_t keys) {
+    dialog.fillup(keys, /*speedup_price=*/4, /*friends_can_be_asked=*/false);
+    return dialog.btn_yes.enabled();
+  };
+  EXPECT_FALSE(canBeOpenedWith(3));
+  EXPECT_TRUE(canBeOpenedWith(4));
+}
+
+// With VIP, players gain 20% more rating by a victory, and lose 40% less by a defeat.
+TEST_F(Dialogs, DuelResultsShowTheBetterRatingWithVip) {
+  constexpr VipParams vip{.victory_rating_mod = 20, .defeat_rating_mod = 40};
+  auto& dialog = dialogs.get<Dialog_DuelResults>();
+  const auto ratingWithVip = [&](int ratingGain) {
+    const runtime::Record answer = {{"rating_gain", ratingGain}};
+    dialog.fillup(DuelResults(answer), vip);
+    return dialog.textField("wg_vip_reason.lbl_rating_value").text();
+  };
+  EXPECT_EQ(ratingWithVip(25), "+30");
+  EXPECT_EQ(ratingWithVip(-15), "-9");
 }
 
 TEST_F(Dialogs, CardPlaceholderCanBeRefilled) {

@@ -7,6 +7,7 @@
 #include "lobby/screens/dialog_lottery.h"
 #include "lobby/screens/screen_bank.h"
 #include "lobby/screens/screen_booster.h"
+#include "lobby/screens/screen_library.h"
 #include "lobby/screens/screen_shop.h"
 #include "sample_lobby.h"
 
@@ -147,6 +148,17 @@ TEST_F(ShopViews, BankShowsDiscountsAndGiftsOfThePackagesThatAreSold) {
   products.resize(2);
   bank.fillup(lobby.session, products, /*on_purchase_attempt=*/{}, /*on_gamblechest_info=*/{});
   EXPECT_FALSE(bank.displayObject("wg_slot3").visible) << "only two packages are left";
+}
+
+TEST_F(ShopViews, LibrarySellsOneMoreItemAtEachLevel) {
+  Screen_Library& screen = lobby.screens.get<Screen_Library>();
+  InventoryBuilding& library = *lobby.session.user.inventoryBuilding("bld_library");
+  const auto isSold = [](const auto& slot) { return slot.btn_buy.enabled(); };
+  for (std::uint32_t level = 0; level < 4; ++level) {
+    library.setLevel(level);
+    screen.fillup(lobby.session);
+    EXPECT_EQ(std::ranges::count_if(screen.wg_slots, isSold), level + 1);
+  }
 }
 
 TEST_F(ShopViews, SkippedBoosterAnimationReportsOpenCardsAtOnceAndInTheNextFrame) {

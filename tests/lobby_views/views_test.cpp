@@ -2,6 +2,7 @@
 #include "allocations.h"
 #include "checker.h"
 #include "gui_fixture.h"
+#include "lobby/dialogs/dialog_building.h"
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/rules/resources.h"
@@ -45,6 +46,51 @@ TEST(Buildings, BuildingsStandOnTheirPads) {
     EXPECT_GT(dialog.childIndex(picture), dialog.childIndex(frame))
         << name << ": the building is behind the frame";
   }
+}
+
+// The player leads a clan. Its citadel and its obelisk have level 2, its masonry has level 1.
+TEST(Buildings, ClanBuildingsAreUpgradedByTheLeaderUpToTheCitadelsLevel) {
+  runtime::Application application({.folder = applicationFolder()});
+  SampleLobby lobby(application, core::Language::english);
+  lobby::Clan& clan = *lobby.session.user_clan();
+  lobby::Dialog_BuildingInfo& dialog = lobby.dialogs.get<lobby::Dialog_BuildingInfo>();
+  const auto canUpgrade = [&](const char* building) {
+    dialog.fillup(lobby.icons, lobby.session, *clan.inventoryBuilding(building), &clan);
+    return dialog.btn_upgrade.enabled();
+  };
+  EXPECT_TRUE(canUpgrade("bld_clanmasonry"));
+  EXPECT_FALSE(canUpgrade("bld_clanobelisk")) << "its level would exceed that of the citadel";
+
+  clan.leader_qvuid = "se@vera";
+  EXPECT_FALSE(canUpgrade("bld_clanmasonry")) << "the player no longer leads the clan";
+}
+
+struct CardDialog : testing::Test {
+  runtime::Application application{{.folder = applicationFolder()}};
+  SampleLobby lobby{application, core::Language::english};
+  lobby::Dialog_CardInfo& dialog = lobby.dialogs.get<lobby::Dialog_CardInfo>();
+
+  // Shows a card that the player owns.
+  void show(const lobby::InventoryCard& card) {
+    dialog.fillup(lobby.icons, lobby.session, {.sku = card.sku(), .item = &card, .raise_limit_price = 5});
+  }
+  lobby::InventoryCard& ownedCard(const char* id) { return *lobby.session.user.inventoryCard(id); }
+};
+
+TEST_F(CardDialog, AltarOfAFireClanRejectsWaterCards) {
+  show(ownedCard("c_red_knight"));
+  EXPECT_TRUE(dialog.btn_altar.visible);
+  show(ownedCard("c_blue_archont"));
+  EXPECT_FALSE(dialog.btn_altar.visible);
+}
+
+TEST_F(CardDialog, LimitOfACardCanBeRaisedOnce) {
+  lobby::InventoryCard& knight = ownedCard("c_red_knight");
+  show(knight);
+  EXPECT_TRUE(dialog.btn_increase_limit.visible);
+  knight.limit_bonus = 1;
+  show(knight);
+  EXPECT_FALSE(dialog.btn_increase_limit.visible);
 }
 
 TEST(Resources, ResourcesHaveIconsAndNames) {
