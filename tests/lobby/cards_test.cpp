@@ -4,6 +4,7 @@
 #include "lobby/screens/screen_card_upgrade.h"
 #include "lobby/screens/screen_deck.h"
 #include "lobby/screens/screen_fusing.h"
+#include "lobby/screens/screen_skill_unlock.h"
 #include "lobby_fixture.h"
 
 namespace lobby {
@@ -35,6 +36,13 @@ struct CardsTest : LobbyFixture {
     EXPECT_TRUE(waitForDialog<Dialog_CardInfo>(device));
     wait(1200ms);
     return client.dialogs.get<Dialog_CardInfo>();
+  }
+  // Opens the forge, in which the player's card can be upgraded.
+  const Screen_CardUpgrade& openForge(Device& device, const std::string& card) {
+    tap(device, openCard(device, card).btn_upgrade);
+    EXPECT_TRUE(waitForScreen<Screen_CardUpgrade>(device));
+    wait(1200ms);
+    return device.client->screens.get<Screen_CardUpgrade>();
   }
   // Moves a finger from this point up by so many pixels.
   void dragUp(Device& device, runtime::Point start, double distance) {
@@ -126,6 +134,32 @@ TEST_F(CardsTest, ADeckIsSavedBeforeAPhoneCanEndTheGame) {
   EXPECT_TRUE(waitUntil([&] { return savedDeck() == deckWithKnight; }));
 }
 
+// The deck contains a golden card that the player no longer has. The game doesn't know that yet, but the
+// server rejects the deck.
+TEST_F(CardsTest, ARejectedDeckStaysOpenUntilItIsCorrected) {
+  Device& anna = logInWithPlenty();
+  const Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
+  DeckPreset& deck = anna.user().currentDeck();
+  deck.setCardsNumber("c_red_knight", 0);  // a change that has to be saved
+  editPlayerOnServer(anna.user().qvuid(),
+                     [](server::Player& player) { itemsOf(player).erase("sp_green_voodoo"); });
+
+  anna.goToBackground();  // saves the deck
+  wait(1s);
+  anna.returnToForeground();
+  EXPECT_FALSE(hasSentAllChanges(anna.user())) << "the deck should still have to be saved";
+
+  tap(anna, screen.btn_back);
+  EXPECT_TRUE(waitForText(anna, "The server has refused this deck. Please change it or try again later."));
+  wait(1s);
+  tapCloseButtons(anna);
+  EXPECT_EQ(anna.client->frame.screen(), &screen) << "the player should be able to correct the deck";
+
+  deck.setCardsNumber("sp_green_voodoo", 0);
+  tap(anna, screen.btn_back);
+  EXPECT_TRUE(waitUntil([&] { return savedDeck() == deck.serialize(); }));
+}
+
 TEST_F(CardsTest, ATapOnACardShowsIt) {
   Device& anna = logInWithPlenty();
   const Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
@@ -171,34 +205,78 @@ TEST_F(CardsTest, AGoldenCardTurnedIntoScrollsLeavesTheDeck) {
   wait(1s);
 }
 
-TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
+// A catalyst adds 20% to the chance of success, and the obelisk of the player's clan another 6%.
+TEST_F(CardsTest, ACatalystRaisesTheShownChanceOfAnUpgrade) {
   Device& anna = logInWithPlenty();
-  const User& user = anna.user();
-  tap(anna, openCard(anna, "c_red_musketer").btn_upgrade);
-  ASSERT_TRUE(waitForScreen<Screen_CardUpgrade>(anna));
-  const Screen_CardUpgrade& forge = anna.client->screens.get<Screen_CardUpgrade>();
-  wait(1200ms);
-
-  // The player adds a catalyst, and takes it back.
+  const Screen_CardUpgrade& forge = openForge(anna, "c_red_knight");
   const runtime::TextField& chance = forge.textField("lbl_chance");
-  const std::string chanceWithoutCatalyst = chance.text();
+  EXPECT_EQ(chance.text(), "34%");
   tap(anna, forge.btn_catalyst_slot);
-  EXPECT_NE(chance.text(), chanceWithoutCatalyst) << "a catalyst should change the chance of success";
+  EXPECT_EQ(chance.text(), "60%");
   tap(anna, forge.btn_catalyst_slot);
-  EXPECT_EQ(chance.text(), chanceWithoutCatalyst) << "the second tap should remove the catalyst";
+  EXPECT_EQ(chance.text(), "34%") << "the second tap should remove the catalyst";
+}
 
-  // The attempt may succeed or fail.
-  const std::uint32_t coins = anna.coins(), attempts = user.stats.card_upgrade_attempts;
-  tap(anna, forge.btn_upgrade);
-  ASSERT_TRUE(waitUntil([&] { return user.stats.card_upgrade_attempts > attempts; }));
-  EXPECT_LT(anna.coins(), coins) << "each attempt should cost coins";
-  EXPECT_TRUE(anna.application->stage.isInputBlocked()) << "taps should be ignored during the animation";
-  wait(4s);
-  EXPECT_FALSE(anna.application->stage.isInputBlocked()) << "the animation should be over";
+// The player tries to upgrade a card with a catalyst, and then without one. In this test, the first attempt
+// always succeeds. The second one has a chance of 1%; if it fails, the card loses a level.
+TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
+  restartServerForPlayersLike("rich", [](Record& settings) {
+    Record& config = settings["config"];
+    config["FORMULA_UPGRADE_UNIT_PERC"] = {"1", "0"};  // the chance without a catalyst, at all levels
+    config["CATALYST_EFFECT"] = 100;
+    config["CARD_DOWNGRADE_CHANCES"] = {"0", "0", "0", "0", "100"};  // by level
+    settings["players"]["rich"]["session"].erase("vip_ends_ms");     // VIP would protect the card
+  });
+  Device& anna = logIn("anna");
+  const User& user = anna.user();
+  const std::string card = "c_blue_wizard";
+  const Screen_CardUpgrade& forge = openForge(anna, card);
+  const auto savedLevel = [&] { return runtime::toUnsigned(savedItem(anna, card)["L"]); };
+  for (const bool usesCatalyst : {true, false}) {
+    const std::uint32_t levelBefore = savedLevel();
+    const std::uint32_t coins = anna.coins(), attempts = user.stats.card_upgrade_attempts;
+    if (usesCatalyst) tap(anna, forge.btn_catalyst_slot);
+    tap(anna, forge.btn_upgrade);
+    ASSERT_TRUE(waitUntil([&] { return user.stats.card_upgrade_attempts > attempts; }));
+    EXPECT_LT(anna.coins(), coins) << "each attempt should cost coins";
+    EXPECT_TRUE(anna.application->stage.isInputBlocked()) << "taps should be ignored during the animation";
+    wait(4s);
+    EXPECT_FALSE(anna.application->stage.isInputBlocked()) << "the animation should be over";
 
-  const Record savedCard = savedItem(anna, "c_red_musketer");
-  EXPECT_EQ(runtime::toUnsigned(savedCard["L"]), user.inventoryCard("c_red_musketer")->level())
-      << "the client should show the level that the server has stored";
+    const std::uint32_t level = savedLevel();
+    EXPECT_EQ(user.inventoryCard(card)->level(), level);
+    EXPECT_EQ(forge.lbl_success.visible, level > levelBefore);
+    EXPECT_EQ(forge.lbl_failure.visible, level < levelBefore);
+    tapCloseButtons(anna);
+  }
+}
+
+// The player has three runes, and a higher limit for this card costs as many.
+TEST_F(CardsTest, AHigherLimitCountsAsSoonAsItIsPaid) {
+  Device& anna = logInWithPlenty();
+  Dialog_CardInfo& monk = openCard(anna, "c_red_monk");
+  const runtime::TextField& limit = monk.textField("lbl_limit");
+  EXPECT_EQ(limit.text(), "LIMIT: 3");
+  tap(anna, monk.btn_increase_limit);
+  ASSERT_TRUE(waitUntil([&] { return anna.user().runes() == 0; }));
+  EXPECT_EQ(limit.text(), "LIMIT: 4");
+}
+
+// Without tomes, the skill of this card would cost 60 emeralds.
+TEST_F(CardsTest, EachTomeMakesASkillCheaper) {
+  Device& anna = logInWithPlenty();
+  tap(anna, openCard(anna, "c_blue_wizard").btn_unlock_skill);
+  ASSERT_TRUE(waitForScreen<Screen_SkillUnlock>(anna));
+  const Screen_SkillUnlock& screen = anna.client->screens.get<Screen_SkillUnlock>();
+  wait(1200ms);
+  tap(anna, screen.btn_tome_slot);
+  EXPECT_EQ(screen.textField("btn_unlock.lbl_price_value").text(), "45");
+
+  const std::uint32_t emeralds = anna.emeralds(), tomes = anna.user().tomes();
+  tap(anna, screen.btn_unlock);
+  ASSERT_TRUE(waitUntil([&] { return anna.emeralds() < emeralds; }));
+  EXPECT_EQ(anna.emeralds(), emeralds - 45);
+  EXPECT_EQ(anna.user().tomes(), tomes - 1);
 }
 
 // A player can own a card and still see its recipe, since such cards are also sold in the shop's packages,
