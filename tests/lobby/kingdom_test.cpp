@@ -25,11 +25,12 @@ struct KingdomTest : LobbyFixture {
   Device* device = nullptr;
   Client* client = nullptr;
 
-  // Logs in as Anna, again if the game is running. `like`: the sample player whose data a new account gets
-  void logIn(const std::string& like) {
+  // Logs in as Anna, again if the game is running. `like`: the sample player whose data a new account gets.
+  // `system`: the operating system of her device
+  void logIn(const std::string& like, const std::string& system = "Linux") {
     if (device) device->client.reset();
     if (like != newPlayersAre) restartServerForPlayersLike(like);
-    device = &startAndLogIn("anna");
+    device = &startAndLogIn("anna", system);
     client = device->client.get();
     skipLesson(*device);
     wait(1s);
@@ -75,6 +76,13 @@ TEST_F(KingdomTest, TheFirstMineIsBuiltInALesson) {
   wait(1s);
   EXPECT_TRUE(screenIsShown<Screen_Lobby>(*device));
   EXPECT_THAT(notifications(), Not(Contains("tut_goldmine")));
+}
+
+TEST_F(KingdomTest, TheGameFromApplesStoreHasNoLottery) {
+  logIn("new", "Android");
+  EXPECT_THAT(notifications(), Contains("lottery"));
+  logIn("new", "iOS");
+  EXPECT_THAT(notifications(), Not(Contains("lottery")));
 }
 
 // The bar has no room for all notifications. Each quest that isn't shown is completed for a moment, and

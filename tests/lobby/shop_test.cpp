@@ -1,6 +1,7 @@
 // Purchases, from the player's tap to the server's record.
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/rewarded_videos.h"
+#include "lobby/screens/dialog_lottery.h"
 #include "lobby/screens/screen_bank.h"
 #include "lobby/screens/screen_booster.h"
 #include "lobby/screens/screen_lobby.h"
@@ -342,6 +343,43 @@ TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   wait(3s);
   EXPECT_EQ(timesShopWasLeft, 1);
   EXPECT_TRUE(screenIsShown<Screen_Booster>(device)) << "the booster should now be bought and opened";
+}
+
+TEST_F(ShopPlay, CrackedDragonEggIsGone) {
+  constexpr std::uint32_t coinsInEgg = 250;
+  Device& device = logIn();
+  const gui::Symbol& egg = device.client->screens.get<Screen_Bank>().wg_dragonegg;
+  openBank(device);
+  const std::uint32_t coinsBefore = device.coins();
+  tap(device, egg);
+  ASSERT_TRUE(waitForDialog<Dialog_CollectedResources>(device));
+  EXPECT_EQ(device.coins(), coinsBefore + coinsInEgg);
+  wait(1s);
+  tap(device, "OK");
+  wait(1s);
+
+  device.client->frame.refill();  // fills the bank again, as after a purchase
+  EXPECT_FALSE(egg.visible) << "the next egg should take hours";
+}
+
+// The player has one ticket, and wins 5 exploration points.
+TEST_F(ShopPlay, LastLotteryTicketWinsAPrize) {
+  restartServerWith([](Record& settings) {
+    settings["players"]["rich"]["user"]["lottery_tickets"] = 1;
+    Record& prizes = settings["rules"]["lottery"]["prizes"];
+    for (Record& prize : prizes) prize["chance"] = 0;
+    prizes["expts_small"]["chance"] = 1;  // the only prize that can be won
+    for (const char* card : {"black_card", "conquest_card", "fused_unit_reachable", "fused_unit_top"}) {
+      prizes.erase(card);  // leaves twelve prizes, which are all on the wheel
+    }
+  });
+  Device& device = logIn();
+  const std::uint32_t pointsBefore = device.user().explorationPoints();
+  device.client->navigator.showLottery();
+  wait(1s);
+  tap(device, device.client->screens.get<Dialog_Lottery>().btn_spin);
+  EXPECT_TRUE(waitUntil([&] { return device.user().lotteryTickets() == 0; }));
+  EXPECT_EQ(device.user().explorationPoints(), pointsBefore + 5);
 }
 
 TEST_F(ShopPlay, PlayerIsToldThatTheStoreIsClosed) {
