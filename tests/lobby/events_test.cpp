@@ -340,6 +340,11 @@ TEST_F(WarlockTest, theWarlocksGameCanBePaidAgainAfterAServerFailure) {
 }
 
 TEST_F(WarlockTest, theWarlocksGameIsClosedAfterTheEvent) {
+  const double eventEnd = client().session->active_weeklyevent()->finish_time;
+  user().resetWeeklyEventCooldown(/*nextAttempt=*/eventEnd + 1);
+  showGame();
+  EXPECT_FALSE(waitingTimeIsShown()) << "the next attempt would be after the event";
+
   user().resetWeeklyEventCooldown(/*nextAttempt=*/0);  // as if the player had played before
   endEvent();
   showGame();

@@ -147,8 +147,10 @@ TEST_P(IncomesTest, MineChestAndChallengesPayTheShownCoins) {
 TEST_P(IncomesTest, RaidAndItsQuestPayThePromisedCoins) {
   client->navigator.showQuestTracker("daily_raids");
   wait(1s);
-  const std::uint32_t promisedByQuest =
-      numberIn(client->dialogs.get<Dialog_QuestTracker>().textField("lbl_reward").text());
+  const Dialog_QuestTracker& quest = client->dialogs.get<Dialog_QuestTracker>();
+  const std::uint32_t promisedByQuest = numberIn(quest.textField("lbl_reward").text());
+  EXPECT_EQ(numberIn(quest.textField("lbl_rating_reward").text()), 0)
+      << "quests bring no rating in the top league, to which the player belongs";
   tapCloseButtons(*anna);
 
   const std::uint32_t coinsBeforeRaid = anna->coins();
