@@ -1,6 +1,7 @@
 // Editing decks, and upgrading and fusing cards, with the player's controls.
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_recipe.h"
+#include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/screens/screen_card_upgrade.h"
 #include "lobby/screens/screen_deck.h"
 #include "lobby/screens/screen_fusing.h"
@@ -55,10 +56,11 @@ struct CardsTest : LobbyFixture {
     }
     stage.release({start.x, start.y - distance});
   }
-  // Taps the button that puts another copy of the first unit into the deck.
-  void addCopyOfFirstUnit(Device& device, const Screen_Deck& screen) {
-    tap(device, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
+  // Returns the button that puts another copy of the first unit into the deck.
+  static const gui::Button& plusOfFirstUnit(const Screen_Deck& screen) {
+    return dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase");
   }
+  void addCopyOfFirstUnit(Device& device, const Screen_Deck& screen) { tap(device, plusOfFirstUnit(screen)); }
   // Returns the deck as the server has stored it, such as "c_red_knight:1;c_red_monk:3".
   std::string savedDeck() { return runtime::toText(savedPlayer(*devices.back())["user"]["deck1"]); }
   // Whether the client has no changes of decks that it still has to send to the server
@@ -81,6 +83,18 @@ TEST_F(CardsTest, AFullDeckAcceptsNoFurtherUnit) {
     return redPart > 0xF0;
   };
   EXPECT_TRUE(waitUntil(isRed)) << "the number of units, which is green, should flash red";
+}
+
+// The first unit of the list isn't in the player's first deck. The second deck has five copies of it, which
+// is the limit.
+TEST_F(CardsTest, ADeckTakesNoMoreCopiesThanTheCardsLimit) {
+  Device& anna = logInWithPlenty();
+  const Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
+  EXPECT_TRUE(plusOfFirstUnit(screen).visible);
+  tap(anna, *screen.btn_presets[1]);
+  EXPECT_FALSE(plusOfFirstUnit(screen).visible);
+  tap(anna, screen.btn_back);  // saves the choice of the second deck
+  wait(1s);
 }
 
 // The server can't be reached when the player leaves the changed deck.
@@ -184,7 +198,8 @@ TEST_F(CardsTest, ADragOnACardScrollsTheDeck) {
       << "the cards should follow the finger for at least half of its way";
 }
 
-// In a golden card's dialog, the player turns all copies into scrolls. One of them was in the deck.
+// The player has three copies of a golden card, and one of them is in the deck. In the card's dialog, the
+// player first turns one copy into scrolls, and then all others.
 TEST_F(CardsTest, AGoldenCardTurnedIntoScrollsLeavesTheDeck) {
   Device& anna = logInWithPlenty();
   User& user = anna.user();
@@ -192,7 +207,15 @@ TEST_F(CardsTest, AGoldenCardTurnedIntoScrollsLeavesTheDeck) {
   openDeck(anna, DeckCategory::SPECIAL);
   Dialog_CardInfo& dialog = openCard(anna, "sp_green_voodoo");
 
-  tap(anna, dialog.btn_dissipate_all);  // turns all copies into scrolls
+  tap(anna, dialog.btn_dissipate);
+  ASSERT_TRUE(waitForDialog<Dialog_CollectedResources>(anna));
+  ASSERT_TRUE(user.inventoryCard("sp_green_voodoo"));
+  EXPECT_EQ(user.inventoryCard("sp_green_voodoo")->amount, 2);
+  wait(1s);
+  tap(anna, anna.client->dialogs.get<Dialog_CollectedResources>().btn_close);
+  wait(1s);
+
+  tap(anna, dialog.btn_dissipate_all);
   ASSERT_TRUE(waitUntil([&] { return !user.inventoryCard("sp_green_voodoo"); }));
   wait(1s);
   EXPECT_EQ(user.currentDeck().getCardsNumber("sp_green_voodoo"), 0u);
@@ -215,6 +238,7 @@ TEST_F(CardsTest, ACatalystRaisesTheShownChanceOfAnUpgrade) {
   EXPECT_EQ(chance.text(), "60%");
   tap(anna, forge.btn_catalyst_slot);
   EXPECT_EQ(chance.text(), "34%") << "the second tap should remove the catalyst";
+  EXPECT_FALSE(forge.displayObject("wg_downgrade").visible) << "VIP protects the card's level";
 }
 
 // The player tries to upgrade a card with a catalyst, and then without one. In this test, the first attempt
