@@ -180,21 +180,60 @@ TEST_F(KingdomTest, TrophyChestsPayCoinsAndOpenEarlierWithKeys) {
   tap(trophies.btn_back);
 }
 
-// The player already has an additional heart for the next battle.
-TEST_F(KingdomTest, LibrarySellsARuneButNoSecondHeart) {
-  constexpr std::uint32_t priceOfRune = 40;  // scrolls
+// The golden cards are in the third chest.
+TEST_F(KingdomTest, GoldenCardsFromATrophyChestCanBeUsedAtOnce) {
+  restartServerForPlayersLike("rich", [](Record& settings) {
+    settings["players"]["rich"]["user"]["inv_items"]["items"]["tr_3"]["T"] = 0;  // can be opened
+  });
+  logIn("rich");
+  client->navigator.showTrophies({});
+  wait(1s);
+  tap(client->screens.get<Screen_Trophies>().button("wg_slot3.btn_collect"));
+  EXPECT_TRUE(waitUntil([&] { return !user().inventoryTrophy("tr_3"); }));
+  expectSameAfterNewLogin(*client);  // the server has saved the same cards
+}
+
+TEST_F(KingdomTest, BoughtPlaceForTrophyChestsCanBeUsedAtOnce) {
+  logIn("rich");
+  client->navigator.showTrophies({});
+  wait(1s);
+  const Screen_Trophies& trophies = client->screens.get<Screen_Trophies>();
+  tap(trophies.button("wg_slot6.wg_unlock_slot.btn_purchase"));
+  tapCloseButtons(*device);
+  EXPECT_FALSE(trophies.displayObject("wg_slot6.wg_unlock_slot").visible);
+  EXPECT_TRUE(trophies.displayObject("wg_slot7.wg_unlock_slot").visible)
+      << "the next place should be offered";
+}
+
+// At first, the player has no additional heart for the next battle.
+TEST_F(KingdomTest, LibrarySellsRunesAndBlackCardsButNoSecondHeart) {
+  constexpr std::uint32_t scrollsAtFirst = 200, priceOfHeart = 10, priceOfRune = 40;
+  restartServerForPlayersLike("rich", [&](Record& settings) {
+    Record& player = settings["players"]["rich"]["user"];
+    player["bonus_hp"] = 0;  // hearts
+    player["scrolls"] = scrollsAtFirst;
+  });
   logIn("rich");
   client->navigator.showLibrary();
   wait(1s);
-  const std::uint32_t scrolls = user().scrolls(), runes = user().runes();
+  const std::uint32_t runes = user().runes();
   const Screen_Library& library = client->screens.get<Screen_Library>();
   tap(library.button("wg_slot_hp.btn_buy"));
+  EXPECT_TRUE(user().hasBonusHP()) << "the heart should be there at once";
   tapCloseButtons(*device);
-  EXPECT_EQ(user().scrolls(), scrolls) << "the heart shouldn't be sold";
+  tap(library.button("wg_slot_hp.btn_buy"));
+  tapCloseButtons(*device);
+  EXPECT_EQ(user().scrolls(), scrollsAtFirst - priceOfHeart) << "the second heart shouldn't be sold";
 
   tap(library.button("wg_slot_runes.btn_buy"));
   EXPECT_TRUE(waitUntil([&] { return user().runes() == runes + 1; }));
-  EXPECT_EQ(user().scrolls(), scrolls - priceOfRune);
+  const std::uint32_t scrollsLeft = user().scrolls();
+  EXPECT_EQ(scrollsLeft, scrollsAtFirst - priceOfHeart - priceOfRune);
+  tapCloseButtons(*device);
+
+  tap(library.button("wg_slot_blackcard.btn_buy"));
+  EXPECT_LT(user().scrolls(), scrollsLeft);
+  expectSameAfterNewLogin(*client);  // the server has saved the same black card
 }
 
 // Nine buildings are being upgraded: the smith's for another 10 s, and the others for a day. Beside each of
