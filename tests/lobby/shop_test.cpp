@@ -8,6 +8,7 @@
 #include "lobby/screens/screen_shop.h"
 #include "lobby_fixture.h"
 #include "platform/local_extension.h"
+#include "views_fixture.h"
 
 namespace lobby {
 namespace {
@@ -43,6 +44,11 @@ struct ShopPlay : LobbyFixture {
   void openShop(Device& device, ShopItemType category, const std::function<void()>& onClose = doNothing) {
     device.client->navigator.showShop(category, device.client->completion(onClose));
     wait(1s);
+  }
+  const Dialog_Lottery& openLottery(Device& device) {
+    device.client->navigator.showLottery();
+    wait(1s);
+    return device.client->screens.get<Dialog_Lottery>();
   }
   // Buys the first item of the page that the shop shows.
   void buyFirstItem(Device& device) {
@@ -375,11 +381,60 @@ TEST_F(ShopPlay, LastLotteryTicketWinsAPrize) {
   });
   Device& device = logIn();
   const std::uint32_t pointsBefore = device.user().explorationPoints();
-  device.client->navigator.showLottery();
-  wait(1s);
-  tap(device, device.client->screens.get<Dialog_Lottery>().btn_spin);
+  tap(device, openLottery(device).btn_spin);
   EXPECT_TRUE(waitUntil([&] { return device.user().lotteryTickets() == 0; }));
   EXPECT_EQ(device.user().explorationPoints(), pointsBefore + 5);
+}
+
+TEST_F(ShopPlay, LotteryWheelShowsTheNextPrizesAfterASpin) {
+  Device& device = logIn();
+  const Dialog_Lottery& wheel = openLottery(device);
+  tap(device, wheel.btn_spin);
+  wait(13s);  // until the wheel has stopped
+  tapCloseButtons(device);
+  const std::string shownPrizes = ViewsFixture::textOf(wheel);
+
+  device.client->frame.leaveScreen();
+  openLottery(device);  // requests the prizes from the server
+  EXPECT_EQ(shownPrizes, ViewsFixture::textOf(wheel));
+}
+
+TEST_F(ShopPlay, BoughtLotteryTicketsAreAddedToOthers) {
+  Device& device = logIn();
+  openLottery(device);
+  pay(device, "0.99 $");
+  ASSERT_TRUE(waitForText(device, "YOUR LOTTERY TICKETS"));
+  EXPECT_EQ(device.user().lotteryTickets(), 3 + 5) << "the player had three tickets";
+}
+
+TEST_F(ShopPlay, ItemsBoughtForEmeraldsAreDeliveredAtOnce) {
+  Device& device = logIn();
+  for (const ShopItemType category : {ShopItemType::CATEGORY_CATALYSTS, ShopItemType::CATEGORY_ELIXIRS}) {
+    const std::uint32_t emeraldsBefore = device.emeralds();
+    openShop(device, category);
+    buyFirstItem(device);
+    ASSERT_TRUE(waitUntil([&] { return device.emeralds() < emeraldsBefore; }));
+    wait(1s);
+    expectSameAfterNewLogin(*device.client);  // the server has delivered the same items
+    tapCloseButtons(device);
+  }
+}
+
+// The player needs more rating for the top league, and lacks fusion cards of both orders.
+TEST_F(ShopPlay, RatingPackageLeadsToTheTopLeague) {
+  constexpr std::uint32_t topLeague = 4;
+  restartServerWith([&](Record& settings) {
+    Record& player = settings["players"]["rich"]["user"];
+    player["league"] = topLeague - 1;
+    player["rating"] = 2400;
+    player["free_hard_currency"] = 2000;
+  });
+  Device& device = logIn();
+  openShop(device, ShopItemType::CATEGORY_PACKS);
+  const Screen_Shop& shop = device.client->screens.get<Screen_Shop>();
+  EXPECT_TRUE(shop.displayObject("wg_slot3").visible) << "all three packages should be offered";
+  buyFirstItem(device);
+  EXPECT_TRUE(waitUntil([&] { return device.user().league() == topLeague; }));
 }
 
 TEST_F(ShopPlay, PlayerIsToldThatTheStoreIsClosed) {
