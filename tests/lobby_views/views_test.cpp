@@ -5,6 +5,7 @@
 #include "lobby/dialogs/dialog_building.h"
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/dialog_recipe.h"
 #include "lobby/rules/resources.h"
 #include "lobby/screens/screen_skill_unlock.h"
 #include "sample_lobby.h"
@@ -91,6 +92,25 @@ TEST_F(CardDialog, LimitOfACardCanBeRaisedOnce) {
   knight.limit_bonus = 1;
   show(knight);
   EXPECT_FALSE(dialog.btn_increase_limit.visible);
+}
+
+TEST(Recipes, RecipesCanOnlyBeUsedWithAllIngredients) {
+  runtime::Application application({.folder = applicationFolder()});
+  SampleLobby lobby(application, core::Language::english);
+  lobby::Dialog_Recipe& dialog = lobby.dialogs.get<lobby::Dialog_Recipe>();
+  const auto& titan = *lobby.session.items.find<lobby::InventoryUnitCardSKU>("c_blue_titan");
+  lobby::FuseRecipe recipe = *lobby::fuseRecipe(lobby.session.user, lobby.session.server_vars, titan);
+  const auto canBeUsed = [&] {
+    dialog.fillup(lobby.icons, lobby.session.items, titan, recipe);
+    return dialog.btn_goto_fuse.enabled();
+  };
+  recipe.has_base = recipe.has_special = recipe.has_lab = true;
+  EXPECT_TRUE(canBeUsed());
+  for (bool* ingredient : {&recipe.has_base, &recipe.has_special, &recipe.has_lab}) {
+    *ingredient = false;
+    EXPECT_FALSE(canBeUsed());
+    *ingredient = true;
+  }
 }
 
 TEST(Resources, ResourcesHaveIconsAndNames) {
