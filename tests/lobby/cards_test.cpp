@@ -286,6 +286,18 @@ TEST_F(CardsTest, AHigherLimitCountsAsSoonAsItIsPaid) {
   EXPECT_EQ(limit.text(), "LIMIT: 4");
 }
 
+// After the lottery, the card that the player has won is shown without this button.
+TEST_F(CardsTest, AHigherLimitBringsBackTheUpgradeButton) {
+  Device& anna = logInWithPlenty();
+  const InventoryCard& monk = *anna.user().inventoryCard("c_red_monk");
+  const Dialog_CardInfo& dialog = anna.client->dialogs.get<Dialog_CardInfo>();
+  anna.client->navigator.showCardInfo({.sku = &monk.sku(), .item = &monk, .disable_upgrade = true});
+  wait(1s);
+  EXPECT_FALSE(dialog.btn_upgrade.visible);
+  tap(anna, dialog.btn_increase_limit);
+  EXPECT_TRUE(waitUntil([&] { return dialog.btn_upgrade.visible; }));
+}
+
 // Without tomes, the skill of this card would cost 60 emeralds.
 TEST_F(CardsTest, EachTomeMakesASkillCheaper) {
   Device& anna = logInWithPlenty();
