@@ -269,6 +269,7 @@ TEST_F(ClanWarsPlay, OpenBattlefieldLeadsToTheResultWhenTheWarIsOver) {
   EXPECT_TRUE(textIsShown(anna, annasClan + " VICTORY!") || textIsShown(anna, enemyClan + " VICTORY!"));
   EXPECT_FALSE(findButton(*anna.client->frame.screen(), "WATCH")->visible)
       << "nothing should lead back to the battlefield that the player has just left";
+  EXPECT_FALSE(anna.user().activeClanWarRegistration) << "otherwise she couldn't request the next war";
 }
 
 // The clan's log lists the wars that are over.

@@ -1,11 +1,14 @@
 // Players of the same clan, each on a separate device.
 #include "lobby/data/clan.h"
+#include "lobby/dialogs/dialog_daily_bonus.h"
+#include "lobby/rules/enums.h"
 #include "lobby/screens/screen_clanaltar.h"
 #include "lobby/screens/screen_clancreate.h"
 #include "lobby/screens/screen_clanhall.h"
 #include "lobby/screens/screen_claninfo.h"
 #include "lobby/screens/screen_clansearch.h"
 #include "lobby/screens/screen_lobby.h"
+#include "lobby/screens/screen_shop.h"
 #include "lobby_fixture.h"
 
 namespace lobby {
@@ -47,22 +50,27 @@ struct ClansTest : LobbyFixture {
   }
 
   // Anna creates a clan, and leads it.
-  void annaCreatesClan() {
+  void annaCreatesClan(bool isInviteOnly = false) {
     openClanHall(anna);  // without a clan, this offers to create one
     tapAndWait(anna, "CREATE...");
-    anna->client->screens.get<Screen_ClanCreate>().lbl_tag.setText("  Night   Owls ");
+    Screen_ClanCreate& creation = anna->client->screens.get<Screen_ClanCreate>();
+    creation.lbl_tag.setText("  Night   Owls ");
+    if (isInviteOnly) tapAndWait(anna, creation.btn_inviteonly_no);  // ticks the check box
     tapAndWait(anna, "CREATE!");
     ASSERT_TRUE(clanOf(anna));
     EXPECT_EQ(clanOf(anna)->tag, "Night Owls") << "superfluous spaces should be removed";
     tapAndWait(anna, "OK");
   }
-  // Otto finds Anna's clan, and joins it. His device then shows the clan's hall.
-  void ottoJoinsClan() {
+  void ottoFindsClan() {
     openClanSearch(otto);
     Screen_ClanSearch& search = otto->client->screens.get<Screen_ClanSearch>();
     search.searchOptionByTag();
     search.lbl_tag.setText("night owls");
     tapAndWait(otto, "SEARCH...");
+  }
+  // Otto finds Anna's clan, and joins it. His device then shows the clan's hall.
+  void ottoJoinsClan() {
+    ottoFindsClan();
     tapAndWait(otto, "JOIN");
     ASSERT_TRUE(clanOf(otto));
     tapAndWait(otto, "OK");
@@ -106,6 +114,14 @@ TEST_F(ClansTest, ADoubleClickOnClanSearchPaysOnce) {
   EXPECT_EQ(otto->coins(), coinsBefore - priceOfSearch);
 }
 
+TEST_F(ClansTest, PlayersHaveToApplyToAnInviteOnlyClan) {
+  annaCreatesClan(/*isInviteOnly=*/true);
+  ottoFindsClan();
+  tapAndWait(otto, "JOIN");
+  EXPECT_FALSE(clanOf(otto));
+  EXPECT_TRUE(textIsShown(*otto, "REQUEST")) << "he should be asked whether to send the leader a request";
+}
+
 TEST_F(ClansTest, DonationsPayForAnAltar) {
   constexpr std::uint32_t priceOfAltar = 20000, coinsPerHonor = 100;
   annaCreatesClan();
@@ -136,6 +152,37 @@ TEST_F(ClansTest, DonationsPayForAnAltar) {
       << "the clan should be updated on any screen";
   openClanHall(otto);
   EXPECT_TRUE(altarIsShown(otto));
+}
+
+// The treasury contains enough coins for an altar, but Anna's VIP account has ended.
+TEST_F(ClansTest, LeaderWithoutVipIsOfferedVipAndCantBuild) {
+  annaCreatesClan();
+  ottoJoinsClan();
+  ottoDonates();
+  editPlayerOnServer(anna->user().qvuid(),
+                     [](server::Player& player) { player.session().erase("vip_ends_ms"); });
+  anna->client->requests.renewSession();
+  openClanHall(anna);
+
+  tapAndWait(anna, *siteOfAltar(anna).selector);
+  tapAndWait(anna, "BUILD");
+  ASSERT_TRUE(textIsShown(*anna, "VIP ACCOUNT"));
+  tapAndWait(anna, "YES");  // opens the shop
+  ASSERT_TRUE(screenIsShown<Screen_Shop>(*anna));
+  tapAndWait(anna, "BACK");
+  EXPECT_TRUE(showsOnly<Screen_Clanhall>(anna)) << "the game shouldn't try to build without VIP";
+}
+
+// The clan of fire sells shards of three cards. The fourth one, the octopus, is a water card.
+TEST_F(ClansTest, ClanShopOffersNoCardOfTheOpposedElement) {
+  annaCreatesClan();
+  anna->client->navigator.showClanShop(ClanShopItemType::CATEGORY_FACTIONCARD, {});
+  wait(1s);
+  for (const char* offer : {"wg_slot1", "wg_slot2", "wg_slot3"}) {
+    tapAndWait(anna, anna->client->frame.screen()->displayObject(std::string(offer) + ".btn_buy"));
+    EXPECT_TRUE(dialogIsOpen<Dialog_ShardsReceived>(*anna)) << "the server should sell what is offered";
+    closeDialogs(*anna);
+  }
 }
 
 // At the altar, members of the clan can raise a card by one level if they reset another card of the same
