@@ -609,6 +609,10 @@ TEST_F(FrameTest, EnterConfirmsThePlayersNewName) {
   typeAndPressEnter("abel");  // completes the name
   EXPECT_FALSE(client->frame.modalDialog()) << "the dialog should close";
   EXPECT_EQ(device->user().personalData().name, "Annabel");
+
+  closeGame(*device);
+  logIn();
+  EXPECT_EQ(device->user().personalData().name, "Annabel") << "the next login shouldn't replace it";
 }
 
 // Anna Berg starts the game's build for Steam, and earns an achievement in a battle. Steam gets it at once,

@@ -4,12 +4,14 @@
 #include "lobby/dialogs/dialog_mail.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
 #include "lobby/dialogs/dialog_referral_program.h"
+#include "lobby/dialogs/dialog_settings.h"
 #include "lobby/people/friends.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_mine.h"
 #include "lobby/screens/screen_ranking.h"
 #include "lobby_fixture.h"
+#include "server/mail.h"
 
 namespace lobby {
 namespace {
@@ -235,8 +237,8 @@ struct MailPlay : PeoplePlay {
     tap(ben, "OK");
     wait(1s);
   }
-  // Opens the newest mail, and takes the emeralds.
-  void acceptAttachedEmeralds() {
+  // Opens the newest mail, and takes what it contains.
+  void acceptNewestMail() {
     tap(ben, "OPEN");
     wait(1s);
     tap(ben, "ACCEPT");
@@ -254,7 +256,7 @@ TEST_F(MailPlay, PlayersReceiveWhatIsAttachedToMailOnce) {
   EXPECT_FALSE(mailbox().has_unfetched_mail);
   ASSERT_TRUE(mailboxShows("Attention, please!")) << "the mail should be listed with its subject";
 
-  acceptAttachedEmeralds();
+  acceptNewestMail();
   EXPECT_EQ(ben.emeralds(), emeraldsBefore + attachedEmeralds);
   EXPECT_TRUE(mail(0).deleted) << "mail can only be accepted once";
   EXPECT_TRUE(mailboxShows("[Accepted]")) << "its row stays until the mailbox is closed";
@@ -272,7 +274,7 @@ TEST_F(MailPlay, PlayersReceiveWhatIsAttachedToMailOnce) {
 TEST_F(MailPlay, AcceptedAndDeletedMailIsGoneWhenTheMailboxOpensAgain) {
   openMailbox();
   const std::size_t mailsBefore = mailbox().entries->size();
-  acceptAttachedEmeralds();
+  acceptNewestMail();
   deleteSecondMail();
   EXPECT_TRUE(mailboxShows("[Deleted]")) << "its row stays until the mailbox is closed";
   closeMailbox();
@@ -294,6 +296,41 @@ TEST_F(MailPlay, MailThatNoLongerExistsCanBeDeleted) {
   closeMailbox();
   openMailbox();
   EXPECT_EQ(mailbox().entries->size(), mailsBefore - 1);
+}
+
+// Ben is already in a clan.
+TEST_F(MailPlay, InvitationToAClanIsKeptIfThePlayerCantJoinYet) {
+  const server::Mail invitation = {.kind = "CLAN_JOIN_ALLOWED", .attachment = {{"clan", "Raven Order"}}};
+  server->game().runTransaction([&] { server::writeMail(server->game(), ben.user().qvuid(), invitation); });
+  openMailbox();
+  acceptNewestMail();
+  EXPECT_TRUE(textIsShown(ben, "This is not possible: you are already a clan member"));
+  EXPECT_FALSE(mail(0).deleted) << "he can accept it when he has left his clan";
+}
+
+// The server can't be reached when the player sends the message for the first time.
+TEST_F(PeoplePlay, LostMessageToTheSupportCanBeSentAgain) {
+  Device& anna = logIn("anna");
+  const gui::Button& contactSupport = anna.client->dialogs.get<Dialog_Settings>().btn_support;
+  Dialog_Support& message = anna.client->dialogs.get<Dialog_Support>();
+  anna.client->navigator.showSettings();
+  wait(1s);
+  tap(anna, contactSupport);
+  wait(1s);
+  message.lbl_text.setText("My castle has disappeared.");
+
+  stopServer();
+  tap(anna, message.btn_send);
+  closeFailureNotice(anna);
+  EXPECT_TRUE(contactSupport.enabled());
+
+  startServer();
+  wait(5s);  // until the game has reconnected
+  tap(anna, contactSupport);
+  wait(1s);
+  tap(anna, message.btn_send);
+  EXPECT_TRUE(waitForText(anna, "Your ticket is being processed. Good luck in the game!"));
+  EXPECT_FALSE(contactSupport.enabled()) << "players can only send a message every 20 hours";
 }
 
 // The server's first season is the month in which it started, and the test's clock shows November 2023.
@@ -360,6 +397,23 @@ TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
   wait(1500ms);
   EXPECT_TRUE(anna.user().inventoryGenericItem("refprog")) << "the quest should be complete";
   EXPECT_FALSE(dialogIsOpen<Dialog_ReferralProgram>(anna));
+}
+
+// Ben has asked for a key on Facebook. Anna taps his request there, which starts her game.
+TEST_F(PeoplePlay, FriendsCanSendTheKeyThatTheyAreAskedFor) {
+  Device& ben = logIn("ben", "Android", answersOfDevice("facebook_ben"));
+  const std::uint32_t keysBefore = ben.user().chestkeys();
+  const Record bensProfile = answersOfDevice("facebook_ben")["FB_userloggedin"];
+  const Record bensRequest = {{"data", R"({"request_id": "key_req", "request_value": "1002"})"}};
+  Record facebook = answersOfDevice("facebook_anna");
+  facebook["FB_startuprequestids"] = "5";  // the request that Anna has tapped
+  // The game loads the request, and then Ben's profile. It uses the same empty path for both.
+  facebook["FB_api"][""] = {{"5", bensRequest}, {"response", {bensProfile}}};
+
+  Device& anna = logIn("anna", "Android", facebook);
+  ASSERT_TRUE(textIsShown(anna, "Ben Thal asks for a free trophy key. Send him one?"));
+  confirm(anna);
+  EXPECT_EQ(ben.user().chestkeys(), keysBefore + 1);
 }
 
 // Anna and Ben are friends on Facebook.

@@ -241,7 +241,11 @@ TEST_F(WaysTest, OpenDeckIsSavedWhenTheGameOrTheAccountIsLeft) {
   EXPECT_EQ(restartGameAndCountWizards(), 1) << "closing the game should save the deck";
 
   openDeckAndSetWizards(0);
-  changeAccount();                         // to the device's own
+  changeAccount();  // to the device's own
+  saveAndCloseGame(*device);
+  logIn();
+  EXPECT_NE(device->user().qvuid(), facebookPlayer) << "the next start should use the new account";
+
   client->options.last_account_id = "fb";  // lets the next start log in to Facebook again
   EXPECT_EQ(restartGameAndCountWizards(), 0) << "leaving the account should save the deck";
 }
