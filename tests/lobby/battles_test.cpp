@@ -16,6 +16,7 @@
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_process.h"
+#include "lobby/dialogs/dialog_specials_recycle.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/screen_arena.h"
@@ -286,14 +287,14 @@ TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
   expectMovesOfAllTurnsOnServer();
 }
 
-// Anna wins a long duel while the server doesn't answer, and closes the game. The next start sends the server
-// the reports of this duel, but only as many as fit into one request. The victory must be among them.
+// Anna wins a long duel while the server can't be reached, and closes the game. The next start sends the
+// server the reports of this duel, but only as many as fit into one request. The victory must be among them.
 TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
   skipLesson(anna);
   wait(1s);
   searchForOpponent(anna);
   ASSERT_TRUE(waitForBattle(anna)) << "nobody else is searching, so a bot should play against her";
-  pauseServer();
+  stopServer();
   runtime::Random random(/*seed=*/7);
   playAtRandom(anna, random, /*taps=*/200);  // the victory only counts if she has played a card
   ASSERT_TRUE(isInBattle(anna));
@@ -302,7 +303,7 @@ TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
   winAgainstBot();
   wait(5s);
   closeGame(anna);
-  resumeServer();
+  startServer();
 
   Device& restarted = startAndLogIn("anna");
   EXPECT_TRUE(waitForDialog<Dialog_DuelResults>(restarted));
@@ -891,6 +892,43 @@ TEST_F(LobbyFixture, battleWithAnIncompleteDeckTellsHowManyCardsItNeeds) {
             "You need a deck of 32 cards to fight, and have only 3. Open the Deck Editor?");
 }
 
+// Anna owns golden cards, but none of them is in her deck. Before a duel, the game offers to add three.
+TEST_F(LobbyFixture, acceptedGoldenCardsAreAddedToTheDeck) {
+  restartServerForPlayersLike("rich", [](Record& settings) {
+    constexpr int deckWithoutGoldenCards = 1;  // counted from 0
+    settings["players"]["rich"]["user"]["curr_deck_preset"] = deckWithoutGoldenCards;
+  });
+  Device& anna = startAndLogIn("anna");
+  anna.client->matchmaking.search();
+  ASSERT_TRUE(waitForDialog<Dialog_SpecialsRecycle>(anna));
+  wait(1s);
+  tap(anna, anna.client->dialogs.get<Dialog_SpecialsRecycle>().btn_yes);
+  wait(2s);
+  EXPECT_EQ(anna.user().currentDeck().special_cards_num(), 3u);
+}
+
+// Golden cards are used up when they are played, unless the player has turned them black. Anna has played one
+// of each in a duel, and doesn't know its results yet.
+TEST_F(LobbyFixture, duelsUseUpGoldenCardsButNotBlackOnes) {
+  restartServerForPlayersLike("rich");
+  Device& anna = startAndLogIn("anna");
+  const std::string black = "sp_blue_clone", golden = "sp_red_smash";
+  const std::uint32_t goldenBefore = anna.user().inventoryCard(golden)->amount;
+  editPlayerOnServer(anna.user().qvuid(), [&](server::Player& player) {
+    player.removeItem(golden);
+    const Record results = {{"result", "DRAW"},
+                            {"my_index", 0},
+                            {"rating_gain", 0},
+                            {"special_cards_used", black + ";" + golden}};
+    player.record["duel"] = {{"uuid", "last duel"}, {"answer", results}};
+  });
+
+  anna.client->duels.queryAndShowDuelResults("last duel", /*on_close=*/[] {});
+  ASSERT_TRUE(waitForDialog<Dialog_DuelResults>(anna));
+  EXPECT_EQ(anna.user().inventoryCard(golden)->amount, goldenBefore - 1);
+  EXPECT_TRUE(anna.user().inventoryCard(black));
+}
+
 // The text with the rules of a kind of battle has up to nine lines.
 TEST_F(LobbyFixture, helpTextOfEveryKindOfBattleFitsAboveItsButton) {
   for (const char* testedLanguage : {"en", "ru"}) {
@@ -915,12 +953,14 @@ TEST_F(LobbyFixture, helpTextOfEveryKindOfBattleFitsAboveItsButton) {
   }
 }
 
-// Ruth, who is a member of a clan, and has emeralds and many cards
+// Ruth, who is a member of a clan, and has emeralds and many cards, some of them only for higher leagues
 struct DungeonTest : LobbyFixture {
   Device* ruth = nullptr;
 
   DungeonTest() {
-    restartServerForPlayersLike("rich");
+    restartServerForPlayersLike("rich", [](Record& settings) {
+      settings["players"]["rich"]["user"].update({{"rating", 1000}, {"league", 2}});
+    });
     ruth = &startAndLogIn("ruth");
   }
   // Returns what the lobby tells the battle module about a run. `entry`: the server's answer to the player

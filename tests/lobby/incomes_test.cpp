@@ -141,6 +141,7 @@ TEST_P(IncomesTest, MineChestAndChallengesPayTheShownCoins) {
   winChallenge("CHALLENGE\nOF POWER");
   const std::uint32_t shownForPower = closeResults<Dialog_BossResults>("wg_win.lbl_coins_value");
   EXPECT_EQ(anna->coins(), coinsBeforePower + shownForPower);
+  EXPECT_GT(shownForPower, shownForSkill) << "the last challenge brings most if the player gets far";
 }
 
 // The quest needs one successful raid.

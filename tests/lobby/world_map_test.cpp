@@ -37,6 +37,8 @@ constexpr Cell bossInSandWithShard{.setting_id = Cell::SETTING_SAND,
                                    .content = Cell::CONTENT_ENCOUNTER,
                                    .encounter = Cell::ENCOUNTER_BOSS,
                                    .encounter_value = Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD};
+constexpr Cell smallChest{
+    .state = Cell::STATE_DISCOVERED, .content = Cell::CONTENT_ENCOUNTER, .encounter = Cell::ENCOUNTER_CHEST};
 
 struct WorldMapTest : WithAdverts {
   Device& device = startGame("anna");
@@ -328,6 +330,31 @@ TEST_F(WorldMapTest, bossesInSandGuardShardsOfTheWyvern) {
   const InventoryItem* shards = user().inventoryGenericItem("shrd_wyvern");
   ASSERT_TRUE(shards) << "the player should receive the shard";
   EXPECT_EQ(shards->amount, 1u);
+}
+
+TEST_F(WorldMapTest, bossGuardsAKeyIfThePlayerOwnsItsCard) {
+  editPlayerOnServer(user().qvuid(), [](server::Player& player) {
+    const Record oneCard{{"N", 1}, {"L", 0}};  // not upgraded
+    itemsOf(player)["c_yellow_wyvern"] = oneCard;
+  });
+  client.requests.renewSession();
+  saveDiscoveredCells({{northOfCastle, bossInSandWithShard}});
+  openMap();
+  const std::uint32_t keys = user().chestkeys();
+  defeatBoss();
+  EXPECT_EQ(user().chestkeys(), keys + 1);
+}
+
+// New players have no warehouse, in which chests are stored.
+TEST_F(WorldMapTest, chestStaysOnTheMapIfThereIsNoRoomForIt) {
+  saveDiscoveredCells({{northOfCastle, smallChest}});
+  openMap();
+  for (const char* attempt : {"first attempt", "second attempt"}) {
+    tapCell(northOfCastle);
+    EXPECT_TRUE(waitForDialog<Dialog_NewTrophy>(device)) << attempt;
+    wait(1s);
+    closeDialogs(device);
+  }
 }
 
 TEST_F(WorldMapTest, bossResultsShowTheWonRunesAndOfferOneVideoForCoins) {
