@@ -4,6 +4,7 @@
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_events.h"
+#include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_riddle.h"
 #include "lobby/events/goblin_riddle.h"
@@ -399,6 +400,20 @@ TEST_F(EventsTest, collectingAllShardsUnlocksTheirCard) {
   click(newCard);
   wait(1s);
   EXPECT_TRUE(dialogIsOpen<Dialog_CardInfo>(*device)) << "the card's details should be shown";
+}
+
+TEST_F(EventsTest, theRewardOfAQuestCanLeadToTheNextLeague) {
+  constexpr std::uint32_t secondLeague = 1;  // from a rating of 500
+  startEvent("PAUSE", [](Record& newPlayer) { newPlayer["rating"] = 495; });
+  editPlayerOnServer(user().qvuid(), [](server::Player& player) {
+    player.session()["daily_quests"]["daily_upgrades"][0] = 1;  // complete; brings 5 rating points
+  });
+  client().requests.renewSession();
+  wait(1s);
+
+  client().navigator.showQuestTracker("daily_upgrades");
+  ASSERT_TRUE(waitForDialog<Dialog_QuestRewards>(*device));
+  EXPECT_EQ(user().league(), secondLeague);
 }
 
 TEST_F(EventsTest, theSecretChestCanBeOpenedAfterItsWaitingTime) {

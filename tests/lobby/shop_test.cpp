@@ -526,6 +526,17 @@ TEST_F(VideoPlay, EvenAClosedVideoCostsAPoint) {
   EXPECT_FALSE(bankOffersVideo(device)) << "no points should be left";
 }
 
+TEST_F(VideoPlay, BankOffersNoVideosRightAfterAPayment) {
+  restartServerWith();  // with the usual 30 days without videos after a payment
+  Device& device = logIn();
+  openBank(device);
+  EXPECT_TRUE(bankOffersVideo(device)) << "the last payment was 40 days ago";
+
+  pay(device, "0.99 $");
+  ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
+  EXPECT_FALSE(bankOffersVideo(device));
+}
+
 // The bank only offers videos to players with points, but other screens always do. So the server checks the
 // points, too.
 TEST_F(VideoPlay, ServerRejectsVideosWithoutPoints) {

@@ -76,6 +76,16 @@ TEST_F(StartTest, restartFindsTheSamePlayerAndReportsOnlyNewEvents) {
   EXPECT_THAT(reportedEvents("anna"), ElementsAre("Hit"));
 }
 
+// Battles have a single switch for sounds and music.
+TEST_F(StartTest, musicStaysOffAfterItWasSwitchedOffInABattle) {
+  restartServerForPlayersLike("rich");
+  Device& anna = startAndLogIn("anna");
+  EXPECT_TRUE(anna.client->options.music_on);
+  anna.client->setSoundOn(false);  // as when the player taps the battle's switch
+  closeGame(anna);
+  EXPECT_FALSE(startAndLogIn("anna").client->options.music_on);
+}
+
 TEST_F(StartTest, startWaitsForTheServer) {
   stopServer();
   Device& anna = startGame("anna");
