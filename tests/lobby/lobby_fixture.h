@@ -112,6 +112,8 @@ struct LobbyFixture : testing::Test {
     const auto known = [](GameSession& session) {
       std::ostringstream text;
       report(session, text);
+      text << "ITEMS\n";  // the report leaves out some, such as shards
+      for (const auto& [id, item] : session.user.inventory()) text << id << ' ' << item->amount << '\n';
       // These differences are allowed: clients aren't notified when clan members join or leave, and a found
       // chest is only added by its dialog.
       static const std::regex unheard(" of [^\n]+ members |\n[^\n]* chest with [^\n]*");
