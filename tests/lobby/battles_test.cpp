@@ -685,6 +685,16 @@ struct PortalTest : BattlesTest {
   bool hasSeal() const { return anna.user().whitePortalSealReady(); }  // for this challenge
 };
 
+// Four pieces make up a seal.
+TEST_F(PortalTest, wonPortalChallengeBringsAPieceOfTheNextSeal) {
+  constexpr std::uint32_t nextSeal = 1;  // counted from 0
+  startChallenge();
+  ASSERT_TRUE(waitForBattle(anna));
+  anna.client->battles.end({.victory = true});
+  wait(1s);
+  EXPECT_EQ(anna.user().getPortalSealProgress(nextSeal), 1u);
+}
+
 // Anna needs a complete seal for the challenge, and each attempt uses it up. But a battle that ends before it
 // has been loaded doesn't count as an attempt.
 TEST_F(PortalTest, portalChallengeThatEndsWhileLoadingKeepsItsSeal) {
@@ -907,26 +917,30 @@ TEST_F(LobbyFixture, acceptedGoldenCardsAreAddedToTheDeck) {
   EXPECT_EQ(anna.user().currentDeck().special_cards_num(), 3u);
 }
 
-// Golden cards are used up when they are played, unless the player has turned them black. Anna has played one
-// of each in a duel, and doesn't know its results yet.
-TEST_F(LobbyFixture, duelsUseUpGoldenCardsButNotBlackOnes) {
+// Golden cards are used up when they are played, but black ones aren't. In her last duel, Anna has played one
+// of each, and a skill has brought her two catalysts. Her game doesn't know the results yet.
+TEST_F(LobbyFixture, resultsOfADuelUpdateCardsAndCatalysts) {
   restartServerForPlayersLike("rich");
   Device& anna = startAndLogIn("anna");
   const std::string black = "sp_blue_clone", golden = "sp_red_smash";
   const std::uint32_t goldenBefore = anna.user().inventoryCard(golden)->amount;
+  const std::uint32_t catalystsBefore = anna.user().catalysts();
   editPlayerOnServer(anna.user().qvuid(), [&](server::Player& player) {
     player.removeItem(golden);
+    player.gain("catalysts", 2);
     const Record results = {{"result", "DRAW"},
                             {"my_index", 0},
                             {"rating_gain", 0},
+                            {"bonus_catalysts", 2},
                             {"special_cards_used", black + ";" + golden}};
     player.record["duel"] = {{"uuid", "last duel"}, {"answer", results}};
   });
 
   anna.client->duels.queryAndShowDuelResults("last duel", /*on_close=*/[] {});
-  ASSERT_TRUE(waitForDialog<Dialog_DuelResults>(anna));
+  wait(1s);
   EXPECT_EQ(anna.user().inventoryCard(golden)->amount, goldenBefore - 1);
   EXPECT_TRUE(anna.user().inventoryCard(black));
+  EXPECT_EQ(anna.user().catalysts(), catalystsBefore + 2);
 }
 
 // The text with the rules of a kind of battle has up to nine lines.
@@ -960,6 +974,7 @@ struct DungeonTest : LobbyFixture {
   DungeonTest() {
     restartServerForPlayersLike("rich", [](Record& settings) {
       settings["players"]["rich"]["user"].update({{"rating", 1000}, {"league", 2}});
+      settings["rules"]["dungeon"]["boss_chance"] = 100;  // percent
     });
     ruth = &startAndLogIn("ruth");
   }
@@ -1018,6 +1033,16 @@ TEST_F(DungeonTest, dungeonRunIsAsDifficultAsTheHeroIsStrong) {
   const double factorOfRuthsBestHero = runtime::toNumber(rules->value("rules.dungeon.difficulty.air"));
   const double difficulty = factorOfRuthsBestHero * std::pow(heroHealth, 0.45);
   EXPECT_NEAR(savedPlayer(*ruth)["dungeon"]["difficulty"], difficulty, 1e-9);
+}
+
+TEST_F(DungeonTest, defeatedBossLeavesItsRecipe) {
+  ruth->client->navigator.enterDungeon();
+  ASSERT_TRUE(waitForBattle(*ruth));
+  const std::string recipe = savedPlayer(*ruth)["dungeon"]["target_recipe"];
+  wait(20s, /*frame=*/100ms);  // there is no treasure if a run takes less than 15 s
+  ruth->client->battles.end({.victory = true, .extra = runtime::share(Record{{"boss_defeated", true}})});
+  ASSERT_TRUE(waitForDialog<Dialog_DungeonResult>(*ruth));
+  EXPECT_THAT(ruth->user().knownFuse2Recipes(), testing::Contains(recipe));
 }
 
 // The connection is lost during the run. The results are shown once the server answers again.

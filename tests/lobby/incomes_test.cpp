@@ -2,10 +2,12 @@
 // balance must be equal, for any rank, with and without VIP.
 #include "core/formats.h"
 #include "lobby/battles/battle_host.h"
+#include "lobby/battles/local_battles.h"
 #include "lobby/battles/matchmaking.h"
 #include "lobby/dialogs/dialog_boss_results.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_portal_results.h"
+#include "lobby/dialogs/dialog_practice_victory.h"
 #include "lobby/dialogs/dialog_quests.h"
 #include "lobby/dialogs/dialog_raid_results.h"
 #include "lobby/dialogs/dialog_rewards.h"
@@ -142,6 +144,15 @@ TEST_P(IncomesTest, MineChestAndChallengesPayTheShownCoins) {
   const std::uint32_t shownForPower = closeResults<Dialog_BossResults>("wg_win.lbl_coins_value");
   EXPECT_EQ(anna->coins(), coinsBeforePower + shownForPower);
   EXPECT_GT(shownForPower, shownForSkill) << "the last challenge brings most if the player gets far";
+}
+
+TEST_P(IncomesTest, PracticePaysTheShownCoins) {
+  const std::uint32_t coinsBefore = anna->coins();
+  client->local_battles.launchPractice();
+  ASSERT_TRUE(waitForBattle(*anna));
+  winBattle();
+  const std::uint32_t shownCoins = closeResults<Dialog_PracticeVictory>("lbl_coins");
+  EXPECT_EQ(anna->coins(), coinsBefore + shownCoins);
 }
 
 // The quest needs one successful raid.

@@ -24,7 +24,7 @@ struct WithAdverts : LobbyFixture {
   WithAdverts() { hasAdverts = true; }
 };
 
-constexpr OffsetCoord northOfCastle{32, 31}, southOfCastle{32, 33};
+constexpr OffsetCoord northOfCastle{32, 31}, fartherNorth{32, 30}, southOfCastle{32, 33};
 constexpr Cell goldMine{.state = Cell::STATE_DISCOVERED,
                         .content = Cell::CONTENT_ENCOUNTER,
                         .encounter = Cell::ENCOUNTER_RESOURCE};
@@ -105,6 +105,13 @@ struct WorldMapTest : WithAdverts {
     ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
     client.battles.end({.victory = true});
     ASSERT_TRUE(waitForDialog<Dialog_BossResults>(device));
+  }
+  // Closes the results of a fight. The map then opens again.
+  void closeResults() {
+    wait(1s);
+    tap(client.dialogs.get<Dialog_BossResults>().btn_close);
+    ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
+    wait(1s);
   }
   // Closes the dialogs that show what the player has found.
   void closeFinds() {
@@ -323,6 +330,23 @@ TEST_F(WorldMapTest, oneTapOnABossStartsAFightThatLeadsBackToTheMap) {
   EXPECT_TRUE(waitForScreen<Screen_WorldMap>(device));
 }
 
+// Bosses block the cells around them. The player finds one to the north of the castle.
+TEST_F(WorldMapTest, cellsBehindABossCanBeExploredAfterItsDefeat) {
+  setNextDiscovery(boss);
+  openMap();
+  tapCell(northOfCastle);
+  wait(1s);
+  const std::uint32_t points = user().explorationPoints();
+  tapCell(fartherNorth);
+  EXPECT_EQ(user().explorationPoints(), points) << "the boss should block this cell";
+
+  defeatBoss();
+  closeResults();
+  tapCell(fartherNorth);
+  EXPECT_EQ(user().explorationPoints(), points - 1);
+  leaveMap();  // saves the cell
+}
+
 TEST_F(WorldMapTest, bossesInSandGuardShardsOfTheWyvern) {
   saveDiscoveredCells({{northOfCastle, bossInSandWithShard}});
   openMap();
@@ -407,14 +431,6 @@ struct BossRevivalTest : WorldMapTest {
     tapCell(northOfCastle);
     wait(1s);
     tap(device, "YES");
-  }
-
- private:
-  void closeResults() {
-    wait(1s);
-    tap(client.dialogs.get<Dialog_BossResults>().btn_close);
-    ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
-    wait(1s);
   }
 };
 
