@@ -1,4 +1,5 @@
 // Starts of the whole lobby.
+#include "lobby/dialogs/dialog_settings.h"
 #include "platform/local_extension.h"
 #include "runtime/picture.h"
 #include "tests/lobby/lobby_fixture.h"
@@ -84,6 +85,21 @@ TEST_F(StartTest, musicStaysOffAfterItWasSwitchedOffInABattle) {
   anna.client->setSoundOn(false);  // as when the player taps the battle's switch
   closeGame(anna);
   EXPECT_FALSE(startAndLogIn("anna").client->options.music_on);
+}
+
+TEST_F(StartTest, soundsAndMusicStayOffAfterTheyWereSwitchedOffInTheSettings) {
+  restartServerForPlayersLike("rich");
+  Device& anna = startAndLogIn("anna");
+  const Dialog_Settings& settings = anna.client->dialogs.get<Dialog_Settings>();
+  anna.client->navigator.showSettings();
+  wait(1s);
+  tap(anna, settings.btn_sound_on);  // shows that sounds are on; a tap switches them off
+  tap(anna, settings.btn_music_on);
+  closeGame(anna);
+
+  const platform::OptionsManager& options = startAndLogIn("anna").client->options;
+  EXPECT_FALSE(options.sound_on);
+  EXPECT_FALSE(options.music_on);
 }
 
 TEST_F(StartTest, startWaitsForTheServer) {
