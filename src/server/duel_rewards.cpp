@@ -82,17 +82,16 @@ static std::string outcomeOf(double score) {
   return "draw";
 }
 
-// Returns how a duel changes the rating, such as 25 or -15. VIP increases gains and reduces losses. Fractions
-// are rounded up, as in the lobby's offer of VIP.
-static std::int32_t ratingChange(const Player& player, const std::string& outcome) {
-  const std::int32_t change = toInteger(player.rules.value("rules.duel.rating." + outcome));
+// Returns how a duel changes the rating, such as 25 or -15. VIP increases gains and reduces losses, so the
+// result may have a fraction.
+static double ratingChange(const Player& player, const std::string& outcome) {
+  const double change = toInteger(player.rules.value("rules.duel.rating." + outcome));
   if (!player.vip()) return change;
 
   const lobby::VipParams& privileges = player.rules.variables.vip_params;
   const bool isGain = change > 0;
-  const std::int32_t percent = isGain ? privileges.victory_rating_mod : -privileges.defeat_rating_mod;
-  const double changeWithVip = change * (100 + percent) / 100.0;
-  return static_cast<std::int32_t>(std::ceil(changeWithVip));  // such as -7 for -15 and 50%
+  if (isGain) return change + change * privileges.victory_rating_mod / 100;
+  return change - change * privileges.defeat_rating_mod / 100;  // such as -15 + 7 for 50%
 }
 
 // Changes both ratings and pays coins, and adds the changes to the answer.
@@ -103,7 +102,8 @@ static void rankPlayer(Player& player, const DuelOutcome& duel, Record& answer) 
   const auto allowed = [&](std::int32_t change) { return duel.isRewarded ? change : std::min(change, 0); };
 
   answer["vip_used"] = player.vip();
-  const std::int32_t ratingGain = allowed(ratingChange(player, outcome));
+  const double roundedChange = std::ceil(ratingChange(player, outcome));  // as in the lobby's offer of VIP
+  const std::int32_t ratingGain = allowed(static_cast<std::int32_t>(roundedChange));
   answer["rating_gain"] = player.changeRating(ratingGain);
   if (player.league() != formerLeague) answer["new_league"] = player.league();
 
