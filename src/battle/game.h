@@ -171,7 +171,7 @@ class Game : public runtime::Container {
   runtime::TexturePtr GetBitmapData(const std::string& name) const;
   std::shared_ptr<runtime::Image> GetBitmap(const std::string& name) const;
   runtime::TexturePtr texture(const std::string& name) const;  // a picture from the asset folders
-  // A portrait, or a part of this kind of card such as its frame; null in battles without card pictures
+  // A picture for cards of this kind, such as a portrait or a frame; null if there is none
   runtime::TexturePtr cardTexture(int kind, const std::string& name) const;
   runtime::Rgb colorOfElement(const std::string& element) const;
 

@@ -294,11 +294,16 @@ TEST_F(WormTest, movingABoneOfOneModelDoesNotMoveItsCopy) {
   EXPECT_THAT(copy->dummy("eye")->tm.extractTranslation(), Near(0, 3, 1));
 }
 
-TEST_F(WormTest, copyOfANodeThatIsAttachedToAnotherModelHasNoParent) {
-  original->meshes.find("hat")->parent = copy->bone("head");
-
+TEST_F(WormTest, copiesOfNodesAreOnlyAttachedWithinTheirModel) {
+  Node3D& hat = *original->meshes.find("hat");
+  hat.parent = original->dummy("eye");
   const auto secondCopy = loadModel<SkinnedModel3D>(file);
-  EXPECT_EQ(secondCopy->meshes.find("hat")->parent, nullptr);
+  EXPECT_EQ(secondCopy->meshes.find("hat")->parent, secondCopy->dummy("eye"));
+
+  hat.parent = copy->bone("head");
+  const auto thirdCopy = loadModel<SkinnedModel3D>(file);
+  EXPECT_EQ(thirdCopy->meshes.find("hat")->parent, nullptr)
+      << "the original's hat is attached to another worm";
 }
 
 // Shaders get three rows of four numbers for each bone. The last number of a row is the bone's movement along

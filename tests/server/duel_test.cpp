@@ -1503,7 +1503,7 @@ struct OtherRulesTest : DuelTest {
     restartServer({.port = 0}, otherRules);
     Client& client = logIn("anna");
     giveVip("anna");
-    editUser("anna", {{"rating", 100}});
+    editUser("anna", {{"rating", 100}});  // so that a defeat can lower it
     requestBot(client);
     awaitOpponent(client);
     placeCardsOfBothSides(client);
