@@ -76,8 +76,7 @@ class NodeList {
       related_nodes.emplace(node.get(), nodes_.back().get());
     }
   }
-  // Attaches the copies to each other like the source's nodes. `related_nodes` has to contain the whole
-  // model.
+  // Attaches the copies to each other like their originals. `related_nodes` must contain the whole model.
   void copyParents(const NodeList& source, const NodeMap& related_nodes) {
     for (std::size_t i = 0; i < source.size(); ++i) {
       const auto parent = related_nodes.find(source[i].parent);

@@ -66,8 +66,8 @@ struct BossesTest : DungeonTest {
     unit.TakeCell(cell(goal));
     unit.setPosition(cell(goal).position());
   }
-  // Kills the boss and all other enemies, ends all status effects, heals the hero, and returns him to his
-  // first cell.
+  // Kills the boss and all other enemies, ends all status effects, heals the hero, and moves the hero back
+  // to the first cell.
   void prepareRoomForNextBoss(DungeonEnemy& boss) {
     boss.deathCallback = nullptr;
     boss.cantBeKilled = false;
@@ -84,9 +84,9 @@ struct BossesTest : DungeonTest {
   // What happens when a boss attacks and the hero hits it back. By default, the boss uses no skill.
   struct Outcome {
     int damageToHero = bossPower;  // by the attack and in the next phase
-    int skillCharges = 4;          // that the hero has left
+    int skillCharges = 4;          // how many the hero still has
     bool isHeroDisabled = false;
-    int healing = 0;  // of the boss
+    int healing = 0;  // how much health the boss regains
     int damageToBoss = heroPower;
   };
   // `draw` is the result of every random draw, from 0 to 99.

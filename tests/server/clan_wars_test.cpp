@@ -621,7 +621,8 @@ TEST_F(ClanWarsTest, EnemiesCantSeeWhenAFighterHasActedLast) {
       << "he always gets 0, since he can't see whether she has planned anything";
 }
 
-// The server plays for both players, whose fighters approach and strike each other.
+// The server plays for both players. Anna's fighter dies by the first hit. Otto's has no spells, which would
+// also work from afar, so the two have to meet.
 TEST_F(ClanWarsTest, MailAboutADeathNamesTheOpponent) {
   Client &anna = logInAsLeaderOf("Night Owls", "anna"), &otto = logInAsLeaderOf("Day Larks", "otto");
   anna.request("personal_data.update", {{"name", "Anna"}, {"fixate", true}});
@@ -629,7 +630,7 @@ TEST_F(ClanWarsTest, MailAboutADeathNamesTheOpponent) {
   const std::string id = beginWar(anna, otto);
   Record war = savedWar(id).record();
   war["snapshot"]["players_state"][annasFighter]["hp"] = 1;
-  war["snapshot"]["players_info"][ottosFighter]["spells"] = 0;  // otherwise he would kill her from afar
+  war["snapshot"]["players_info"][ottosFighter]["spells"] = 0;
   server->database().save(server::Database::Table::wars, id, war);
 
   letTimePass(wholeWar);

@@ -85,7 +85,8 @@ struct ClansTest : GameFixture {
   void setTreasury(const std::string& tag, int coins) {
     editClan(tag, [&](Record& clan) { clan["realtime"]["softcurrency"] = coins; });
   }
-  void endVip(const std::string& name) {  // which new players have here
+  // In these tests, new players have VIP.
+  void endVip(const std::string& name) {
     editPlayer(name, [](Record& player) { player["session"]["vip_ends_ms"] = 0; });
   }
   void addBots(const std::string& tag, int number) {

@@ -22,8 +22,7 @@ struct UserAccountBundle {
 std::vector<UserAccountBundle> accountsOfDevice(Client& client);
 
 // Returns the accounts in the order in which they are tried at the game's start, beginning with the one that
-// the player last chose in the settings. The device's own is always among them, because it never rejects the
-// player.
+// the player last chose in the settings. The device's own is always included, since it never rejects players.
 std::vector<const UserAccountBundle*> accountsToTry(const std::vector<UserAccountBundle>& accounts,
                                                     const std::string& last_account_id);
 
