@@ -91,7 +91,7 @@ static double ratingChange(const Player& player, const std::string& outcome) {
   const lobby::VipParams& privileges = player.rules.variables.vip_params;
   const bool isGain = change > 0;
   if (isGain) return change + change * privileges.victory_rating_mod / 100;
-  return change - change * privileges.defeat_rating_mod / 100;  // such as -15 + 7 for 50%
+  return change - change * privileges.defeat_rating_mod / 100;  // such as -15 + 7.5 for 50%
 }
 
 // Changes both ratings and pays coins, and adds the changes to the answer.

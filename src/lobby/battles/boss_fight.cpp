@@ -152,7 +152,7 @@ BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chan
   addOwnDeck(data, session, chance);
   auto& [player, enemy] = data.players;
   player.hp = players_health.at(session.user.league());
-  if (session.user.hasBonusHP()) ++player.hp;  // one additional health point, for this fight only
+  if (session.user.hasBonusHP()) ++player.hp;  // the bonus lasts until a duel or a victory over a boss
 
   describeBoss(enemy, boss, boss_deck, /*rating_chance=*/same_in_each_fight);
   enemy.hand = form_hand(boss_deck.cards, chance);
