@@ -238,14 +238,22 @@ TEST_F(HeroSkillsTest, enemiesDontApproachAHiddenRanger) {
   EXPECT_TRUE(hero().isHidden());
   attack(enemy());
   EXPECT_THAT(roomNow(), ElementsAre("@.k")) << "the enemy should stay while the hero is hidden";
-  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(2 * hit)) << "a hidden ranger should hit critically";
 
   disarmSkill();
   EXPECT_FALSE(hero().isHidden());
+}
 
-  walkRight();
+TEST_F(HeroSkillsTest, aHiddenRangerHitsCritically) {
+  enterRoomAs(ranger, {"@.k"});
   arm(silentStep);
-  EXPECT_FALSE(hero().isHidden()) << "he can't hide from an enemy beside him";
+  attack(enemy());
+  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(2 * hit));
+}
+
+TEST_F(HeroSkillsTest, aRangerCantHideFromAnEnemyBesideHim) {
+  enterRoomAs(ranger, {"@k"});
+  arm(silentStep);
+  EXPECT_FALSE(hero().isHidden());
 }
 
 TEST_F(HeroSkillsTest, anAssassinsFocusDoublesTheDamageOfHisNextHit) {
