@@ -2,6 +2,7 @@
 #include "battle/dungeon/rooms/room_exit.h"
 #include "battle/sound_manager.h"
 #include "dungeon_fixture.h"
+#include "tests/shown.h"
 
 namespace battle {
 
@@ -18,6 +19,15 @@ struct RunTest : DungeonTest {
   void weakenEnemy() {
     enemy().health = 1;  // so that the hero's next hit kills it
     enemy().power = 0;
+  }
+  // Loads the dungeon's pictures, which most tests don't need.
+  void loadPictures() {
+    game->assetManager->enqueue("assets/dungeon");
+    game->assetManager->load(/*onProgress=*/{});
+    while (game->assetManager->queued() > 0) runFrame();
+  }
+  bool looksLike(const char* picture, const EffectDungeonConsumable& item) const {
+    return findImage(game->texture(picture), item);
   }
 };
 
@@ -37,7 +47,7 @@ TEST_F(RunTest, theExitBesideTheEntryIsRemovedButItsPlaceStaysInView) {
   enterDungeon();
   EXPECT_EQ(room().exits().size(), 1u) << "only the right exit should be left";
   constexpr int cells = 2, exits = 2, cellWidth = 360;
-  EXPECT_EQ(room().area().width, (cells + exits) * cellWidth);
+  EXPECT_EQ(game->scene.area.value().width, (cells + exits) * cellWidth);
 }
 
 TEST_F(RunTest, aHeroWhoLeavesOnTheRightEntersTheNextRoomOnTheLeft) {
@@ -95,12 +105,15 @@ TEST_F(RunTest, potionsHealAndWeaponsStrengthenTheHero) {
   configuration["difficulty"] = 2;
   drawRoom({"@PW"});
   enterDungeon();
+  loadPictures();
   hero().health = 100;
   room().consumables.AddPotion(cell('P').position());
+  EXPECT_TRUE(looksLike("heal_potion", *room().consumables.items().at(0)));
   walkTo('P');
   EXPECT_EQ(hero().health, 100 + heroKnightHealth / 5) << "a potion should heal a fifth of his full health";
 
   room().consumables.AddWeapon(cell('W').position());
+  EXPECT_TRUE(looksLike("weapon_charge", *room().consumables.items().at(0)));
   walkTo('W');
   EXPECT_EQ(hero().power, heroKnightPower + 2 * heroKnightPower / 2)
       << "a weapon should add half of the hero's power, doubled by the difficulty";

@@ -6,6 +6,7 @@
 #include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"
 #include "dungeon_fixture.h"
+#include "tests/shown.h"
 
 namespace battle {
 
@@ -63,15 +64,6 @@ struct DungeonWindowsTest : DungeonTest {
       boxes.push_back(hasOneButton ? "result" : "question");
     }
     return boxes;
-  }
-
-  static std::string textsIn(const runtime::Container& group) {
-    std::string text;
-    for (const auto& part : group.children()) {
-      if (const auto* field = dynamic_cast<runtime::TextField*>(part.get())) text += field->text() + "\n";
-      if (const auto* inner = dynamic_cast<runtime::Container*>(part.get())) text += textsIn(*inner);
-    }
-    return text;
   }
 };
 
@@ -163,10 +155,11 @@ TEST_F(DungeonWindowsTest, frameRateFallsAndHazeStopsWhileThePlayerIsIdle) {
 }
 
 TEST_F(DungeonWindowsTest, aTapArmsOrDisarmsASkillThatHasACharge) {
-  drawRoom({"@..k"});
+  playAs(DungeonClass::mage);
+  drawRoom({"@...k"});
   enterDungeon();
-  constexpr int charged = 0, uncharged = 1, noSkill = -1;
-  mode().skills.SetCharges({1, 0, 0, 0});
+  constexpr int charged = teleport, uncharged = frostRain, noSkill = -1;
+  setCharges(teleport, 1);
   wait(0.1);  // until the buttons have been updated
   const std::vector<UIButton*> buttons = skillButtons();
   ASSERT_EQ(buttons.size(), 4u);
@@ -176,6 +169,7 @@ TEST_F(DungeonWindowsTest, aTapArmsOrDisarmsASkillThatHasACharge) {
   EXPECT_EQ(mode().skills.armedSlot(), charged);
   tapButton(*buttons[charged]);
   EXPECT_EQ(mode().skills.armedSlot(), noSkill);
+  EXPECT_THAT(roomWithLitCells(), ElementsAre("@+..k")) << "the mage can't teleport any more";
 }
 
 TEST_F(DungeonWindowsTest, anArmedSkillCantBeDisarmedWhileTheHeroWalks) {

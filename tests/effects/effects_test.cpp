@@ -247,6 +247,15 @@ TEST_F(EffectsTest, endingAnOldEffectDoesNotEndANewOneThatReusesItsObject) {
   EXPECT_TRUE(newEffect.running());
 }
 
+// An object that is reused keeps its pictures.
+TEST_F(EffectsTest, stunDoesNotReuseTheObjectOfAFreeze) {
+  EffectHandle freeze = EffectDungeonFreeze(*enemysUnit);
+  const IRecycle* objectOfFreeze = freeze.get();
+  freeze.end();
+  const EffectHandle stun = EffectDungeonStun(*enemysUnit);
+  EXPECT_NE(stun.get(), objectOfFreeze) << "the stunned unit would look frozen";
+}
+
 // A weapon adds its power to the unit's corners as soon as its harness has closed around the unit. If the
 // unit has a weapon already, the old harness has to open first.
 TEST_F(EffectsTest, newWeaponChangesCornersAfterTheOldOneIsRemoved) {
