@@ -6,6 +6,7 @@
 #include "battle/hud/side_status.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "hud_fixture.h"
+#include "tests/shown.h"
 
 namespace battle {
 namespace {
@@ -129,6 +130,8 @@ TEST_F(HudTest, toolBarWorksWhileASpecialCardDarkensTheScreen) {
   tap(soundButton);
   EXPECT_NE(game().isSoundsOn(), wasSoundOn) << "the button should have switched the sound";
   EXPECT_EQ(lobby.sound_on(), game().isSoundsOn()) << "the lobby should save the setting";
+  const bool buttonShowsSilence = findImage(game().texture("btn_sound_off"), toolBar());
+  EXPECT_EQ(buttonShowsSilence, !game().isSoundsOn());
 }
 
 TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenPassingIsAllowed) {
@@ -137,6 +140,10 @@ TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenPassingIsAllowed) {
   EXPECT_FALSE(toolBar().canPass()) << "passing should only be allowed after some turns";
 
   allowPassing();
+  const runtime::Image* backgroundOfNotice = findImage(game().texture("timer_field"), toolBar());
+  ASSERT_TRUE(backgroundOfNotice) << "a notice should point out that passing is possible now";
+  const runtime::Container& notice = *backgroundOfNotice->parent();
+  EXPECT_EQ(notice.width(), backgroundOfNotice->width()) << "the words should fit on the background";
   tap(passButton);
   EXPECT_FALSE(game().mode->isPlayerTurn);
   EXPECT_FALSE(toolBar().canPass());

@@ -8,7 +8,9 @@
 #include "battle/hud/ui_next_turn_message.h"
 #include "battle/hud/ui_turn_time.h"
 #include "battle/hud/window_turn_selection.h"
+#include "battle/modes/mode_tutorial.h"
 #include "hud_fixture.h"
+#include "tests/shown.h"
 
 namespace battle {
 namespace {
@@ -105,7 +107,7 @@ struct RaidTest : HudTest {
   void playFirstRound() {
     for (const double y : {-360, 0, 360}) {
       game().mode->UseCard(*playersCellInRow(y));  // places the selected card, and selects the next one
-      wait(2);
+      wait(1);
     }
     ASSERT_FALSE(canPlay()) << "the first round should be over";
   }
@@ -137,7 +139,44 @@ TEST_F(RaidTest, enemysCardsLieFaceDownUntilThePlayerHasPlacedAll) {
   for (const CardObjectUnit* card : enemysCards) EXPECT_TRUE(card->isCovered());
 
   playFirstRound();
-  for (const CardObjectUnit* card : enemysCards) EXPECT_FALSE(card->isCovered());
+  for (const CardObjectUnit* card : enemysCards) {
+    ASSERT_TRUE(card->parentCell) << "the units shouldn't have fought yet";
+    EXPECT_FALSE(card->isCovered());
+  }
+}
+
+TEST_F(HudTest, powerTrialShowsTheNextEnemyAndCountsTheDefeatedOnes) {
+  session.map_filename.clear();  // the trial has its own map
+  session.my_hand = {"c_red_knight", "c_red_knight"};
+  session.enemy_hand = {"c_yellow_imp", "c_yellow_imp"};  // weaker than a knight
+  openBattle("power");
+  const auto canPlay = [this] { return game().mode->isPlayerTurn && !hand().isBlocked(); };
+  ASSERT_TRUE(waitUntil(canPlay));
+  const CardObjectUnit& secondEnemy = *game().scene.enemyUnits.at(1);
+  EXPECT_FALSE(secondEnemy.visible);
+  EXPECT_THAT(textsIn(gui()), testing::HasSubstr("ENEMIES DEFEATED 0/20"));
+
+  tap(*game().scene.unitCells[0]);  // places the selected knight beside the first enemy
+  ASSERT_TRUE(waitUntil(canPlay));
+  EXPECT_TRUE(secondEnemy.visible);
+  EXPECT_THAT(textsIn(gui()), testing::HasSubstr("ENEMIES DEFEATED 1/20"));
+}
+
+TEST_F(HudTest, titansTargetsDontRevealWhichOfThemAreMines) {
+  session.map_filename.clear();  // the trial has its own map
+  openBattle("titan");
+  const runtime::TexturePtr signOfMine = game().cardTexture(CardInfo::ID_FIGHTER, "card_marker_suicide");
+  for (const CardObjectUnit* target : game().scene.enemyUnits) EXPECT_FALSE(findImage(signOfMine, *target));
+}
+
+// The lobby leads the player through the first duel, step by step.
+TEST_F(HudTest, firstDuelLightsUpTheCellForTheFirstCard) {
+  // The duel has its own map and cards.
+  session.map_filename.clear();
+  session.my_hand.clear();
+  openBattle("tutorial");
+  dynamic_cast<ModeTutorial&>(*game().mode).NextStep(bridge::FirstDuelStep::placeImp);
+  EXPECT_TRUE(game().scene.unitCells[0]->isGlowed());
 }
 
 // The player plays the first unit into the first free cell whenever possible.
@@ -217,6 +256,23 @@ TEST_F(HudTest, turnClockShowsMinutesAndSeconds) {
   EXPECT_EQ(findText(*gui().turnTime())->text(), "01:05");
 }
 
+// The clock has a half for each side, with a bar for the remaining time and a lamp for each phase.
+TEST_F(HudTest, turnClockShowsWhoseTurnItIsAndHowMuchTimeIsLeft) {
+  session.turn_timeout = 10;  // seconds
+  startBattle("pvp");
+  const auto& playersHalf = dynamic_cast<const runtime::Container&>(gui().turnTime()->childAt(0));
+  const runtime::TexturePtr litLamp = game().texture("phase_buble");
+  const runtime::Image& bar = *findImage(game().texture("turnBar"), playersHalf);
+  const double fullWidth = bar.width();
+  wait(8);
+  EXPECT_LT(bar.width(), fullWidth / 2) << "most of the time is over";
+  EXPECT_TRUE(findImage(litLamp, playersHalf));
+
+  wait(5);
+  ASSERT_FALSE(game().mode->isPlayerTurn);
+  EXPECT_FALSE(findImage(litLamp, playersHalf));
+}
+
 TEST_F(HudTest, aPausedTurnClockContinuesWhereItStopped) {
   session.turn_timeout = 10;  // seconds
   startBattle();
@@ -238,6 +294,8 @@ TEST_F(HudTest, healthNeverFallsBelowZeroAndMayExceedItsInitialValue) {
   User& user = game().user;
   for (int i = 0; i < 3; ++i) user.ChangeHealth(-1);
   EXPECT_EQ(user.health(), 0);
+  const runtime::TexturePtr pointOfHealth = game().texture("hud_elements_health_0");
+  EXPECT_FALSE(findImage(pointOfHealth, *gui().myHealth()));
   for (int i = 0; i < 4; ++i) user.ChangeHealth(1);
   EXPECT_EQ(user.health(), 4);
 

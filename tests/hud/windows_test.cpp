@@ -1,6 +1,6 @@
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
-#include "battle/cards/card_object.h"
+#include "battle/cards/card_object_unit.h"
 #include "battle/hud/card_texts.h"
 #include "battle/hud/emotes.h"
 #include "battle/hud/taps.h"
@@ -9,11 +9,13 @@
 #include "battle/hud/ui_tooltip.h"
 #include "battle/hud/window_card_description.h"
 #include "hud_fixture.h"
+#include "tests/shown.h"
 
 namespace battle {
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 struct BoxTest : HudTest {
@@ -213,7 +215,16 @@ TEST_F(HudTest, skillIsDescribedInThePlayersLanguageIfItIsActive) {
   }
 }
 
-TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideIt) {
+struct TooltipTest : HudTest {
+  // The first view in the windows' layer, which is in front of all others
+  const UITooltip& tooltip() {
+    const auto& windowsLayer =
+        dynamic_cast<const runtime::Container&>(gui().childAt(gui().numChildren() - 1));
+    return dynamic_cast<const UITooltip&>(windowsLayer.childAt(0));
+  }
+};
+
+TEST_F(TooltipTest, longPressOnAUnitShowsItsRuleBesideIt) {
   startBattle();
   application.stage.move({900, 700});  // the mouse rests far from the unit, which mustn't matter
   const int finger = 1;
@@ -224,21 +235,37 @@ TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideIt) {
   wait(1);
   ASSERT_TRUE(cell.childCard);
 
-  // The tooltip is the first view in the windows' layer, which is in front of all others.
-  const auto& windowsLayer = dynamic_cast<const runtime::Container&>(gui().childAt(gui().numChildren() - 1));
-  const auto& tooltip = dynamic_cast<const UITooltip&>(windowsLayer.childAt(0));
-
   application.stage.press(placeOf(cell), finger);
   wait(0.7);
-  EXPECT_EQ(tooltip.target(), cell.childCard);
-  const runtime::Rectangle shown = tooltip.globalBounds();
+  EXPECT_EQ(tooltip().target(), cell.childCard);
+  const runtime::Rectangle shown = tooltip().globalBounds();
   EXPECT_FALSE(shown.intersects(cell.globalBounds())) << "the tooltip shouldn't cover the unit";
   const double rightEdgeOfHand = game().scene.freeScreen.x;
   EXPECT_GE(shown.x, rightEdgeOfHand) << "the tooltip shouldn't cover the hand";
 
   application.stage.release(placeOf(cell), finger);
   wait(0.2);
-  EXPECT_FALSE(tooltip.visible);
+  EXPECT_FALSE(tooltip().visible);
+}
+
+TEST_F(TooltipTest, unitShowsItsWeaponAndWhatWeakensIt) {
+  startBattle("pvp");
+  const CardCell& cell = *game().scene.unitCells[0];
+  tap(cell);  // plays the selected unit
+  wait(1);
+  auto& unit = dynamic_cast<CardObjectUnit&>(*cell.childCard);
+  unit.equipment.EquipWeapon(*game().cards.find("w_red_cleaver"), /*power=*/1);
+  unit.debuffs.Debuff(/*value=*/3, "water", {});
+  wait(2);
+
+  gui().ShowTooltip(&unit);
+  EXPECT_THAT(textsIn(tooltip()), HasSubstr("AFFECTED BY CLEAVER\n"));
+  EXPECT_THAT(textsIn(tooltip()), HasSubstr("WEAKENED BY 3"));
+  const runtime::TexturePtr signOfWeapon = game().cardTexture(CardInfo::ID_FIGHTER, "card_armed");
+  EXPECT_TRUE(findImage(signOfWeapon, unit));
+
+  unit.equipment.RemoveWeapon();
+  EXPECT_FALSE(findImage(signOfWeapon, unit));
 }
 
 // The log at the upper edge shows played cards and passes as small pictures. There is only room for two.
@@ -301,6 +328,7 @@ TEST_F(EmoteTest, playerSendsOneEmoteATurn) {
   tap(firstEmote);
   EXPECT_THAT(sentCommands, ElementsAre("multiplayerpvp.chat"));
   EXPECT_TRUE(playersEmote().visible);
+  EXPECT_TRUE(findImage(game().texture("smile_hello"), playersEmote()));
   wait(1);
   EXPECT_FALSE(gui().HasWindow<WindowEmotes>());
 
