@@ -61,9 +61,10 @@ class InputField : public TextField {
   bool isCaretVisible() const;
   void fillBox(Canvas& canvas, const Rectangle& box, float alpha) const;
 
-  TextEditor editor_;                  // has the same text as the field
-  double secondsSinceCaretMoved_ = 0;  // for its blinking, and for double clicks
-  bool isSelecting_ = false;           // whether the user is dragging to select text
+  TextEditor editor_;                     // has the same text as the field
+  double secondsSinceCaretMoved_ = 0;     // for its blinking
+  double secondsLeftForDoubleClick_ = 0;  // during which another press is a double click
+  bool isSelecting_ = false;              // whether the user is dragging to select text
   std::vector<Listener> listeners_, stageListeners_;
 };
 

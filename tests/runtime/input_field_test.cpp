@@ -149,6 +149,43 @@ TEST_F(InputFieldTest, PointerAndTabKeyMoveTheFocus) {
   EXPECT_FALSE(first.hasFocus());
 }
 
+TEST_F(InputFieldTest, DraggingSelectsTextUntilTheRelease) {
+  InputField& field = addField("one two");
+  const Point start{0, field.y + 10}, behindTheText{250, field.y + 10};
+  stage.press(start);
+  stage.move(behindTheText);
+  stage.deliverInput();
+  EXPECT_EQ(field.selectedText(), "one two");
+
+  stage.release(behindTheText);
+  stage.move(start);
+  stage.deliverInput();
+  EXPECT_EQ(field.selectedText(), "one two") << "the selection should stay after the release";
+}
+
+TEST_F(InputFieldTest, TwoQuickClicksSelectAWord) {
+  InputField& field = addField("one two");
+  const auto wait = [this](double seconds) { stage.frame.dispatch(errors, seconds); };  // simulated
+  const Point firstWord{15, field.y + 10}, behindTheText{250, field.y + 10};
+
+  tap(firstWord);
+  wait(0.5);
+  tap(firstWord);
+  EXPECT_EQ(field.selectedText(), "") << "these clicks are too slow";
+  wait(0.3);
+  tap(firstWord);
+  EXPECT_EQ(field.selectedText(), "one");
+  wait(0.3);
+  tap(firstWord);
+  EXPECT_EQ(field.selectedText(), "") << "a third click places the caret";
+
+  tap(behindTheText);
+  wait(0.5);
+  type("!");
+  tap(behindTheText);
+  EXPECT_EQ(field.selectedText(), "") << "the next letter would replace the word";
+}
+
 TEST_F(InputFieldTest, OtherListenersOnlyGetKeysWhileNoFieldHasTheFocus) {
   InputField &field = addField("1"), &next = addField("2");
   std::vector<int> keysInField, keysOutside;
