@@ -273,6 +273,10 @@ TEST_F(DeviceFilesTest, deviceIdentityIsPrivateAndNeverReplaced) {
 
   std::ofstream(folder / "identity").close();  // empties the file
   EXPECT_THROW(readIdentity(), std::runtime_error) << "a new identity would be a different player";
+
+  std::filesystem::remove(folder / "identity");
+  std::filesystem::create_symlink("identity", folder / "identity");  // a link to itself can't be read
+  EXPECT_THROW(readIdentity(), std::runtime_error) << "it may be readable again at the next start";
 }
 
 // "GetUIDSourc" is a misspelt "GetUIDSource".
@@ -309,6 +313,37 @@ std::optional<SocialNetworkUser> loggedInUser(ISocialNetworkAPI& network) {
   std::optional<SocialNetworkUser> user;
   network.requestUserLoggedIn([&](const auto& answer) { user = answer; });
   return user;
+}
+
+// If friends have sent keys, the lobby requests the friends' profiles after the login, and shows no notices
+// until this is answered.
+TEST_F(DeviceTest, everyNetworkReportsThatItCantProvideProfiles) {
+  startGame("Android");  // this device rejects all requests
+  FacebookMobileAPI facebook(*device, config, /*language=*/"en");
+  VkontakteMobileAPI vk(*device, config);
+  GooglePlayGamesAPI google(*backend);
+  SteamSocialAPI steamApi({.backend = *backend,
+                           .extension = *device,
+                           .http = *http,
+                           .imageCache = "",
+                           .server = {},
+                           .precache = {}});
+  DummySocialAPI noNetwork(deviceUser("anna", /*player=*/"Player"));
+  const std::pair<const char*, ISocialNetworkAPI*> networks[] = {{"Facebook", &facebook},
+                                                                 {"VKontakte", &vk},
+                                                                 {"Google", &google},
+                                                                 {"Steam", &steamApi},
+                                                                 {"no network", &noNetwork}};
+  for (const auto& [name, network] : networks) {
+    int numAnswers = 0;
+    const auto onAnswer = [&](const std::optional<ISocialNetworkAPI::Users>& users) {
+      ++numAnswers;
+      EXPECT_FALSE(users) << name;
+    };
+    network->requestUsers(onAnswer, {"1"});
+    runUntilEverythingIsAnswered();
+    EXPECT_EQ(numAnswers, 1) << name;
+  }
 }
 
 TEST_F(DeviceTest, googleLoginFailsIfTheDeviceDoesntAnswer) {
