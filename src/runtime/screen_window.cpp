@@ -11,6 +11,7 @@ namespace runtime {
 // Throws NoDisplay without a display.
 static void startVideo() {
   SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");   // otherwise SDL reports fingers as a mouse, too
+  SDL_SetHint(SDL_HINT_MOUSE_TOUCH_EVENTS, "0");   // otherwise phones report the mouse as a finger, too
   SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");  // otherwise SDL prefers GLX, made for desktop OpenGL
   // Without this variable, there can't be a Wayland server, and its library would log an error.
   if (!std::getenv("XDG_RUNTIME_DIR")) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,KMSDRM");
