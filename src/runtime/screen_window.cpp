@@ -8,7 +8,7 @@
 
 namespace runtime {
 
-// Throws NoDisplay without a display.
+// Throws NoDisplay without a display, unless SDL_VIDEODRIVER=offscreen asks for an invisible window.
 static void startVideo() {
   SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");   // otherwise SDL reports fingers as a mouse, too
   SDL_SetHint(SDL_HINT_MOUSE_TOUCH_EVENTS, "0");   // otherwise phones report the mouse as a finger, too
@@ -21,7 +21,9 @@ static void startVideo() {
     // Without a display, SDL still starts, but with a driver whose windows are invisible.
     const std::string driver = SDL_GetCurrentVideoDriver();
     const bool hasDisplay = driver != "offscreen" && driver != "dummy";
-    if (hasDisplay) return;
+    const char* const wantedDriver = std::getenv("SDL_VIDEODRIVER");  // null if the user leaves it to SDL
+    const bool mayBeInvisible = wantedDriver && std::string(wantedDriver) == "offscreen";
+    if (hasDisplay || mayBeInvisible) return;
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
   }
   throw NoDisplay("no display to open a window on");
