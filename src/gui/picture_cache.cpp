@@ -53,6 +53,13 @@ std::vector<runtime::TexturePtr> PictureCache::getAll(const std::string& prefix)
   return pictures;
 }
 
+std::string PictureCache::nameOf(const runtime::Texture& texture) const {
+  for (const auto& [name, loaded] : pictures_) {
+    if (loaded->picture() == texture.picture()) return name;
+  }
+  return "";
+}
+
 std::vector<runtime::TexturePtr> PictureCache::loaded() const {
   std::vector<runtime::TexturePtr> pictures;
   for (const auto& [name, texture] : pictures_) pictures.push_back(texture);

@@ -20,6 +20,8 @@ class PictureCache {
   // frames of an animation.
   std::vector<runtime::TexturePtr> getAll(const std::string& prefix);
 
+  std::string nameOf(const runtime::Texture& texture) const;  // "" if it doesn't show one of these pictures
+
   std::vector<runtime::TexturePtr> loaded() const;
   long loadedPixels() const;  // the number of pixels in all loaded pictures
   void forgetUnused();        // frees pictures that no view uses any more

@@ -23,6 +23,7 @@
 #include "runtime/program.h"
 #include "sample_lobby.h"
 #include "style_sheet.h"
+#include "view_words.h"
 
 namespace {
 
@@ -356,7 +357,8 @@ constexpr char help[] =
     "layouts NAME                     lists the views whose names contain a part of this one, or all\n"
     "layouts NAME FILE.png            draws one view in both languages\n"
     "layouts NAME FILE.png 1280x720   the same as on a display of this size\n"
-    "layouts --open NAME...           opens views in a window\n";
+    "layouts --open NAME...           opens views in a window\n"
+    "layouts --words                  describes what players see in each view, in English\n";
 
 }  // namespace
 
@@ -379,6 +381,8 @@ int main(int count, char** arguments) {
   try {
     if (words.empty()) {
       drawSheets();
+    } else if (words == std::vector<std::string>{"--words"}) {
+      std::fputs(describeViews().c_str(), stdout);
     } else if (words.size() == 2 || display) {
       const std::string& view = words[0];
       const std::string& file = words[1];

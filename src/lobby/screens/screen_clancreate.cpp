@@ -52,8 +52,8 @@ std::optional<std::string_view> Screen_ClanCreate::title() const {
 
 void Screen_ClanCreate::fillup() {
   for (std::size_t i = 0; i < insignia_indices_.size(); ++i) {
-    const double random_index = random_.next() * insignia_maximums[i];  // `next` returns less than 1
-    insignia_indices_[i] = static_cast<std::uint32_t>(random_index);
+    const double random = gui.application.random.next();  // less than 1
+    insignia_indices_[i] = static_cast<std::uint32_t>(random * insignia_maximums[i]);
   }
   updateInsignia();
   updateFaction();

@@ -6,7 +6,6 @@
 
 #include "lobby/screens/screen.h"
 #include "runtime/input_field.h"
-#include "runtime/random.h"
 
 namespace lobby {
 
@@ -39,7 +38,6 @@ class Screen_ClanCreate : public Screen {
   std::array<Part, 3> wg_logo_parts_ = children("wg_logo_selector");  // stripe, shield, symbol
   Button &btn_faction_prev_ = child("btn_faction_prev"), &btn_faction_next_ = child("btn_faction_next");
   TextField &lbl_faction_name_ = child("lbl_faction_name"), &lbl_faction_info_ = child("lbl_faction_info");
-  runtime::Random random_;
   std::array<std::uint32_t, 3> insignia_indices_{};  // of the stripe, the shield and the symbol
   std::uint32_t insignia_code_ = 0, faction_id_ = 0;
 };

@@ -1,0 +1,191 @@
+#include "view_words.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <ctime>
+
+#include "gui/button.h"
+#include "gui/card_icon.h"
+#include "gui/progress_wheel_widget.h"
+#include "runtime/input_field.h"
+#include "runtime/text.h"
+#include "sample_lobby.h"
+
+namespace {
+
+// Describes the texts, pictures and buttons that are visible in a view, from back to front. Panels and shapes
+// are left out, since they are only backgrounds.
+class Describer {
+ public:
+  explicit Describer(const gui::Symbol& view) : view_(view) {}
+
+  std::vector<std::string> lines() const { return linesOf(partsOf(view_)); }
+
+ private:
+  // A text, a picture, a button, or a group of several parts
+  struct Part {
+    std::string words;             // such as "<icon_coin> 1 500"
+    runtime::Rectangle bounds;     // in the view
+    std::vector<Part> parts = {};  // those of a group, otherwise empty
+    bool isGroup() const { return !parts.empty(); }
+  };
+
+  // Returns the visible parts in this container.
+  std::vector<Part> partsOf(const runtime::Container& container) const {
+    std::vector<Part> parts;
+    for (const auto& child : container.children()) {
+      if (!isVisible(*child, container)) continue;
+      const Part part = describe(*child);
+      if (!part.words.empty()) parts.push_back(part);
+    }
+    return parts;
+  }
+
+  static bool isVisible(const runtime::DisplayObject& child, const runtime::Container& parent) {
+    if (!child.visible || child.alpha == 0) return false;
+    const auto& scrolledArea = parent.scrollRectangle;  // only set for lists
+    return !scrolledArea || scrolledArea->intersects(child.getBounds(&parent));
+  }
+
+  // Returns a part without words if the object is only a background.
+  Part describe(const runtime::DisplayObject& object) const {
+    const runtime::Rectangle bounds = object.getBounds(&view_);
+    if (const auto* text = dynamic_cast<const runtime::TextField*>(&object)) return {wordsOf(*text), bounds};
+    if (const auto* image = dynamic_cast<const runtime::Image*>(&object)) return {wordsOf(*image), bounds};
+    if (const auto* card = dynamic_cast<const gui::CardIcon*>(&object)) return {wordsOf(*card), bounds};
+    const auto* container = dynamic_cast<const runtime::Container*>(&object);
+    if (container) return describeContainer(*container, bounds);
+    const bool isWheel = dynamic_cast<const gui::ProgressWheelWidget*>(&object);
+    return {isWheel ? "<progress wheel>" : "", bounds};
+  }
+
+  Part describeContainer(const runtime::Container& container, const runtime::Rectangle& bounds) const {
+    const std::vector<Part> parts = partsOf(container);
+    std::vector<std::string> words;
+    for (const Part& part : parts) words.push_back(part.words);
+    const std::string content = runtime::join(words, " ");
+
+    const auto* symbol = dynamic_cast<const gui::Symbol*>(&container);
+    if (symbol && symbol->isClickable()) return {"[" + content + "]", bounds};
+    const bool isDisabledButton = dynamic_cast<const gui::Button*>(symbol);
+    if (isDisabledButton) return {"[disabled: " + content + "]", bounds};
+    if (parts.size() == 1) return parts[0];
+    return {content, bounds, parts};
+  }
+
+  static std::string wordsOf(const runtime::TextField& field) {
+    std::vector<std::string> lines = runtime::split(field.text(), "\n");
+    std::erase(lines, "");
+    const std::string text = runtime::join(lines, " ");
+    const auto* input = dynamic_cast<const runtime::InputField*>(&field);
+    const bool isEditable = input && !input->readOnly;
+    return isEditable ? "[input: " + text + "]" : text;
+  }
+
+  std::string wordsOf(const runtime::Image& image) const {
+    return image.texture ? "<" + nameOf(image) + ">" : "";
+  }
+
+  // Returns the card's picture and values, such as "<c_red_knight skilled 5 9 9 9>".
+  std::string wordsOf(const gui::CardIcon& card) const {
+    std::string words = nameOf(card.portrait());
+    const bool isSkilled = card.skillMarks().numChildren() > 0;
+    if (isSkilled) words += " skilled";
+    for (const auto& value : card.values().children()) {
+      const std::string number = numberIn(*value);
+      if (!number.empty()) words += " " + number;
+    }
+    return "<" + words + ">";
+  }
+
+  // Cards show each character of a number as a picture: "params_minus", "params_5".
+  std::string numberIn(const runtime::DisplayObject& object) const {
+    std::string number;
+    if (const auto* container = dynamic_cast<const runtime::Container*>(&object)) {
+      for (const auto& child : container->children()) number += numberIn(*child);
+    }
+    if (const auto* image = dynamic_cast<const runtime::Image*>(&object)) {
+      const std::string name = nameOf(*image);
+      if (name == "params_minus") return "-";
+      if (name == "params_plus") return "+";
+      if (name.starts_with("params_")) return name.substr(7);
+    }
+    return number;
+  }
+
+  // Returns the name of the image's picture. Avatars are drawn by code, so they only have the image's own
+  // name.
+  std::string nameOf(const runtime::Image& image) const {
+    const std::string name = view_.gui.pictures.nameOf(*image.texture);
+    return name.empty() ? image.name : name;
+  }
+
+  static constexpr std::size_t longestLine = 120;
+
+  // Returns a line for each row of the view: a group, or single parts that are side by side.
+  static std::vector<std::string> linesOf(const std::vector<Part>& parts) {
+    std::vector<std::string> lines;
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+      const Part& part = parts[i];
+      const bool isInRow = i > 0 && areSideBySide(parts[i - 1], part);
+      if (needsSeveralLines(part)) {
+        std::ranges::copy(linesOfGroup(part), std::back_inserter(lines));
+      } else if (isInRow && runtime::length(lines.back() + part.words) < longestLine) {
+        lines.back() += " " + part.words;
+      } else {
+        lines.push_back(part.words);
+      }
+    }
+    return lines;
+  }
+
+  static bool areSideBySide(const Part& left, const Part& right) {
+    if (left.isGroup() || right.isGroup()) return false;
+    const double distance = std::abs(left.bounds.center().y - right.bounds.center().y);
+    const double smallerHeight = std::min(left.bounds.height, right.bounds.height);
+    return distance < smallerHeight / 4 && left.bounds.center().x < right.bounds.x;
+  }
+
+  // True for long groups, and for lists, which only consist of other groups.
+  static bool needsSeveralLines(const Part& part) {
+    if (!part.isGroup()) return false;
+    return runtime::length(part.words) > longestLine || std::ranges::all_of(part.parts, &Part::isGroup);
+  }
+
+  // If the group begins with a text or a picture, this is its title, and the other lines are indented.
+  static std::vector<std::string> linesOfGroup(const Part& group) {
+    std::vector<std::string> lines = linesOf(group.parts);
+    const Part& first = group.parts[0];
+    const bool isButton = first.words.starts_with("[");
+    const bool hasTitle = !first.isGroup() && !isButton;
+    for (std::size_t i = 1; i < lines.size() && hasTitle; ++i) lines[i].insert(0, "  ");
+    return lines;
+  }
+
+  const gui::Symbol& view_;
+};
+
+}  // namespace
+
+std::string describeViews(const std::filesystem::path& folder) {
+  setenv("TZ", "UTC", /*overwrite=*/1);  // some views show local time
+  tzset();
+  const auto clock = std::make_shared<runtime::ManualClock>();
+  clock->startedAt = 1.7e12;  // in November 2023
+  const runtime::Application::Options options{.clock = clock, .device = {}, .folder = folder};
+  runtime::Application application(options);
+  std::vector<std::string> names = SampleLobby(application, core::Language::english).names();
+  std::ranges::sort(names);  // so that all states of a view are listed together
+
+  std::vector<std::string> descriptions;
+  for (const std::string& name : names) {
+    runtime::Application newApplication(options);
+    newApplication.random.seed(1);
+    SampleLobby lobby(newApplication, core::Language::english);
+    std::string description = name + "\n";
+    for (const std::string& line : Describer(lobby.show(name)).lines()) description += "  " + line + "\n";
+    descriptions.push_back(description);
+  }
+  return runtime::join(descriptions, "\n");  // with an empty line between them
+}

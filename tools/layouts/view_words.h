@@ -1,0 +1,15 @@
+// Describes in words what players see in the lobby's views.
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+// Describes all views with their sample data, in English. This is a part of the result:
+//
+//   screen_matchmaking
+//     <room_frost>
+//     [<mode_duel> PvP DUEL]
+//     [disabled: <mode_arena> ARENA]
+//
+// The result is the same on each machine and day. `folder` contains the program's files, see runtime::Files.
+std::string describeViews(const std::filesystem::path& folder = {});
