@@ -1,7 +1,9 @@
 // Editing decks, and upgrading and fusing cards, with the player's controls.
 #include "lobby/dialogs/dialog_card_info.h"
+#include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_recipe.h"
 #include "lobby/dialogs/dialog_rewards.h"
+#include "lobby/dialogs/dialog_specials_recycle.h"
 #include "lobby/screens/screen_card_upgrade.h"
 #include "lobby/screens/screen_deck.h"
 #include "lobby/screens/screen_fusing.h"
@@ -37,6 +39,10 @@ struct CardsTest : LobbyFixture {
     EXPECT_TRUE(waitForDialog<Dialog_CardInfo>(device));
     wait(1200ms);
     return client.dialogs.get<Dialog_CardInfo>();
+  }
+  // Returns the part of the dialog with the buttons that turn a golden card into scrolls.
+  static const runtime::Container& buttonsForScrolls(const Dialog_CardInfo& dialog) {
+    return *dialog.btn_dissipate.parent();
   }
   // Opens the forge, in which the player's card can be upgraded.
   const Screen_CardUpgrade& openForge(Device& device, const std::string& card) {
@@ -219,13 +225,40 @@ TEST_F(CardsTest, AGoldenCardTurnedIntoScrollsLeavesTheDeck) {
   ASSERT_TRUE(waitUntil([&] { return !user.inventoryCard("sp_green_voodoo"); }));
   wait(1s);
   EXPECT_EQ(user.currentDeck().getCardsNumber("sp_green_voodoo"), 0u);
-  const runtime::Container& buttonsForScrolls = *dialog.btn_dissipate.parent();
-  EXPECT_FALSE(buttonsForScrolls.visible) << "no copy is left that could be turned into scrolls";
+  EXPECT_FALSE(buttonsForScrolls(dialog).visible) << "no copy is left that could be turned into scrolls";
   EXPECT_TRUE(dialog.btn_obtain_info.visible) << "the dialog should now offer to explain how to get the card";
 
   closeDialogs(anna);
   anna.client->frame.leaveScreen();  // saves the deck; then the fixture compares it with a new login
   wait(1s);
+}
+
+// None of the player's golden cards is in the current deck, so three are offered for it before a duel. The
+// server would reject the deck if one of them had been turned into scrolls meanwhile.
+TEST_F(CardsTest, GoldenCardsOfferedBeforeADuelCantBeTurnedIntoScrolls) {
+  restartServerForPlayersLike("rich", [](Record& settings) {
+    constexpr int deckWithoutGoldenCards = 1;  // counted from 0
+    Record& player = settings["players"]["rich"]["user"];
+    player["curr_deck_preset"] = deckWithoutGoldenCards;
+    player["inv_items"]["items"]["sp_blue_clone"]["L"] = 0;  // golden; a black card never turns into scrolls
+  });
+  Device& anna = logIn("anna");
+  anna.client->matchmaking.search();
+  ASSERT_TRUE(waitForDialog<Dialog_SpecialsRecycle>(anna));
+  wait(1s);
+
+  const Dialog_SpecialsRecycle& offer = anna.client->dialogs.get<Dialog_SpecialsRecycle>();
+  tap(anna, *offer.wg_slots[0]);
+  ASSERT_TRUE(waitForDialog<Dialog_CardInfo>(anna));
+  const Dialog_CardInfo& card = anna.client->dialogs.get<Dialog_CardInfo>();
+  EXPECT_FALSE(buttonsForScrolls(card).visible);
+  wait(1s);
+  tap(anna, card.btn_close);
+  wait(1s);
+
+  tap(anna, offer.btn_no);
+  EXPECT_TRUE(waitForDialog<Dialog_LFGProgress>(anna)) << "the search for an opponent should begin";
+  EXPECT_EQ(anna.user().currentDeck().special_cards_num(), 0u) << "the player didn't want the cards";
 }
 
 // A catalyst adds 20% to the chance of success, and the obelisk of the player's clan another 6%.
