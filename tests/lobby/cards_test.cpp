@@ -7,6 +7,8 @@
 #include "lobby/screens/screen_card_upgrade.h"
 #include "lobby/screens/screen_deck.h"
 #include "lobby/screens/screen_fusing.h"
+#include "lobby/screens/screen_library.h"
+#include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_skill_unlock.h"
 #include "lobby_fixture.h"
 
@@ -44,8 +46,8 @@ struct CardsTest : LobbyFixture {
   static const runtime::Container& buttonsForScrolls(const Dialog_CardInfo& dialog) {
     return *dialog.btn_dissipate.parent();
   }
-  // Opens the forge, in which the player's card can be upgraded.
-  const Screen_CardUpgrade& openForge(Device& device, const std::string& card) {
+  // Opens the place where the player's card can be upgraded: the forge for units, the arsenal for others.
+  const Screen_CardUpgrade& openWorkshop(Device& device, const std::string& card) {
     tap(device, openCard(device, card).btn_upgrade);
     EXPECT_TRUE(waitForScreen<Screen_CardUpgrade>(device));
     wait(1200ms);
@@ -264,7 +266,7 @@ TEST_F(CardsTest, GoldenCardsOfferedBeforeADuelCantBeTurnedIntoScrolls) {
 // A catalyst adds 20% to the chance of success, and the obelisk of the player's clan another 6%.
 TEST_F(CardsTest, ACatalystRaisesTheShownChanceOfAnUpgrade) {
   Device& anna = logInWithPlenty();
-  const Screen_CardUpgrade& forge = openForge(anna, "c_red_knight");
+  const Screen_CardUpgrade& forge = openWorkshop(anna, "c_red_knight");
   const runtime::TextField& chance = forge.textField("lbl_chance");
   EXPECT_EQ(chance.text(), "34%");
   tap(anna, forge.btn_catalyst_slot);
@@ -274,22 +276,23 @@ TEST_F(CardsTest, ACatalystRaisesTheShownChanceOfAnUpgrade) {
   EXPECT_FALSE(forge.displayObject("wg_downgrade").visible) << "VIP protects the card's level";
 }
 
-// The player tries to upgrade a card with a catalyst, and then without one. In this test, the first attempt
-// always succeeds. The second one has a chance of 1%; if it fails, the card loses a level.
+// The player tries three times to upgrade a card, the first time with a catalyst. In this test, that always
+// succeeds. The other attempts have a chance of 1%. The first failure costs the level that the card has just
+// gained, the second one costs none.
 TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
   restartServerForPlayersLike("rich", [](Record& settings) {
     Record& config = settings["config"];
     config["FORMULA_UPGRADE_UNIT_PERC"] = {"1", "0"};  // the chance without a catalyst, at all levels
     config["CATALYST_EFFECT"] = 100;
-    config["CARD_DOWNGRADE_CHANCES"] = {"0", "0", "0", "0", "100"};  // by level
-    settings["players"]["rich"]["session"].erase("vip_ends_ms");     // VIP would protect the card
+    config["CARD_DOWNGRADE_CHANCES"] = {"0", "0", "0", "100"};    // by level
+    settings["players"]["rich"]["session"].erase("vip_ends_ms");  // VIP would protect the card
   });
   Device& anna = logIn("anna");
   const User& user = anna.user();
-  const std::string card = "c_blue_wizard";
-  const Screen_CardUpgrade& forge = openForge(anna, card);
+  const std::string card = "c_yellow_lich";  // level 2
+  const Screen_CardUpgrade& forge = openWorkshop(anna, card);
   const auto savedLevel = [&] { return runtime::toUnsigned(savedItem(anna, card)["L"]); };
-  for (const bool usesCatalyst : {true, false}) {
+  for (const bool usesCatalyst : {true, false, false}) {
     const std::uint32_t levelBefore = savedLevel();
     const std::uint32_t coins = anna.coins(), attempts = user.stats.card_upgrade_attempts;
     if (usesCatalyst) tap(anna, forge.btn_catalyst_slot);
@@ -297,15 +300,67 @@ TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
     ASSERT_TRUE(waitUntil([&] { return user.stats.card_upgrade_attempts > attempts; }));
     EXPECT_LT(anna.coins(), coins) << "each attempt should cost coins";
     EXPECT_TRUE(anna.application->stage.isInputBlocked()) << "taps should be ignored during the animation";
-    wait(4s);
-    EXPECT_FALSE(anna.application->stage.isInputBlocked()) << "the animation should be over";
+    wait(2500ms);  // the result is shown after 2 s, and a failure that costs no level only for a second
 
     const std::uint32_t level = savedLevel();
     EXPECT_EQ(user.inventoryCard(card)->level(), level);
     EXPECT_EQ(forge.lbl_success.visible, level > levelBefore);
-    EXPECT_EQ(forge.lbl_failure.visible, level < levelBefore);
+    EXPECT_EQ(forge.lbl_failure.visible, level <= levelBefore);
+    if (level <= levelBefore) {
+      EXPECT_EQ(forge.lbl_failure.text(), level < levelBefore ? "DOWNGRADE..." : "FAILURE...");
+    }
+
+    wait(1500ms);
+    EXPECT_FALSE(anna.application->stage.isInputBlocked()) << "the animation should be over";
     tapCloseButtons(anna);
   }
+}
+
+// These videos bring catalysts and scrolls. Units need no scrolls for an upgrade.
+TEST_F(CardsTest, WorkshopsOfferVideosForWhatAnUpgradeNeeds) {
+  hasAdverts = true;
+  restartServerForPlayersLike("rich", [](Record& settings) {
+    Record& arsenal = settings["players"]["rich"]["user"]["inv_items"]["items"]["bld_arsenal"];
+    arsenal["U"] = 0;  // no upgrade of the building is running
+  });
+  Device& anna = logIn("anna");
+  const Screen_CardUpgrade& workshop = openWorkshop(anna, "c_red_knight");
+  EXPECT_TRUE(workshop.btn_catalysts_rewads.visible);
+  EXPECT_FALSE(workshop.btn_scrolls_rewads.visible);
+
+  tap(anna, workshop.btn_back);
+  wait(1s);
+  openWorkshop(anna, "d_red_arrow");
+  EXPECT_TRUE(workshop.btn_catalysts_rewads.visible);
+  EXPECT_TRUE(workshop.btn_scrolls_rewads.visible);
+}
+
+TEST_F(CardsTest, PlayersWithoutCatalystsAreLedToTheShop) {
+  restartServerForPlayersLike("rich",
+                              [](Record& settings) { settings["players"]["rich"]["user"]["catalysts"] = 0; });
+  Device& anna = logIn("anna");
+  const Screen_CardUpgrade& forge = openWorkshop(anna, "c_red_knight");
+  tap(anna, forge.btn_catalyst_slot);
+  ASSERT_TRUE(waitForText(anna,
+                          "Unfortunately, you don't have enough catalysts. "
+                          "Do you want to buy some in the Magic Shop?"));
+  wait(1s);
+  tap(anna, "YES");
+  ASSERT_TRUE(waitForScreen<Screen_Shop>(anna));
+  EXPECT_EQ(anna.client->screens.get<Screen_Shop>().activeCategory(), ShopItemType::CATEGORY_CATALYSTS);
+}
+
+// The player has two runes, and a higher limit for this card costs three.
+TEST_F(CardsTest, PlayersWithoutEnoughRunesAreLedToTheLibrary) {
+  restartServerForPlayersLike("rich",
+                              [](Record& settings) { settings["players"]["rich"]["user"]["runes"] = 2; });
+  Device& anna = logIn("anna");
+  tap(anna, openCard(anna, "c_red_monk").btn_increase_limit);
+  ASSERT_TRUE(waitForText(
+      anna, "You are 1 rune short. You can get them for scrolls in the Library.\nDo you want to go there?"));
+  wait(1s);
+  tap(anna, "YES");
+  EXPECT_TRUE(waitForScreen<Screen_Library>(anna));
 }
 
 // The player has three runes, and a higher limit for this card costs as many.
