@@ -5,8 +5,10 @@
 #include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_assign_miner.h"
 #include "lobby/dialogs/dialog_building.h"
+#include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_mail.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/navigator.h"
 #include "lobby/screens/screen_library.h"
@@ -64,8 +66,13 @@ TEST_F(KingdomTest, TheFirstMineIsBuiltInALesson) {
   logIn("new");
   EXPECT_THAT(notifications(), Contains("tut_goldmine"));
   const std::uint32_t coinsBefore = coins();
+  client->messages.showNoticeBox("ATTENTION", "This notice is open when the lesson begins.");
   client->navigator.tryToLaunchTutorial("tut_goldmine");
   EXPECT_EQ(client->frame.tutorial, "tut_goldmine");
+  wait(1s);
+  tap(client->dialogs.get<Dialog_NoticeMsgBox>().btn_close);
+  EXPECT_FALSE(client->frame.modalDialog())
+      << "the lesson should wait until the player has closed the notice";
 
   followLesson();
   EXPECT_TRUE(user().tutorialStagePassed("tut_goldmine"));
@@ -180,8 +187,8 @@ TEST_F(KingdomTest, TrophyChestsPayCoinsAndOpenEarlierWithKeys) {
   tap(trophies.btn_back);
 }
 
-// The golden cards are in the third chest.
-TEST_F(KingdomTest, GoldenCardsFromATrophyChestCanBeUsedAtOnce) {
+// Four golden cards are in the third chest.
+TEST_F(KingdomTest, GoldenCardsFromATrophyChestAreShownAndCanBeUsedAtOnce) {
   restartServerForPlayersLike("rich", [](Record& settings) {
     settings["players"]["rich"]["user"]["inv_items"]["items"]["tr_3"]["T"] = 0;  // can be opened
   });
@@ -190,6 +197,15 @@ TEST_F(KingdomTest, GoldenCardsFromATrophyChestCanBeUsedAtOnce) {
   wait(1s);
   tap(client->screens.get<Screen_Trophies>().button("wg_slot3.btn_collect"));
   EXPECT_TRUE(waitUntil([&] { return !user().inventoryTrophy("tr_3"); }));
+  wait(1s);
+  tap(client->dialogs.get<Dialog_CollectedResources>().btn_close);  // tells how many there are
+  wait(1s);  // until the first card's dialog has opened
+  int shownCards = 0;
+  while (dialogIsOpen<Dialog_CardInfo>(*device)) {
+    ++shownCards;
+    tap(client->dialogs.get<Dialog_CardInfo>().btn_close);
+  }
+  EXPECT_EQ(shownCards, 4);
   expectSameAfterNewLogin(*client);  // the server has saved the same cards
 }
 
@@ -233,6 +249,10 @@ TEST_F(KingdomTest, LibrarySellsRunesAndBlackCardsButNoSecondHeart) {
 
   tap(library.button("wg_slot_blackcard.btn_buy"));
   EXPECT_LT(user().scrolls(), scrollsLeft);
+  ASSERT_TRUE(textIsShown(*device, "Now 1 random golden card will be chosen and turn black!"));
+  tap(client->dialogs.get<Dialog_NoticeMsgBox>().btn_close);
+  EXPECT_TRUE(dialogIsOpen<Dialog_CardInfo>(*device)) << "the card should be shown";
+  EXPECT_TRUE(textIsShown(*device, "BLACK CARD"));
   expectSameAfterNewLogin(*client);  // the server has saved the same black card
 }
 
