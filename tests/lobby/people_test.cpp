@@ -179,13 +179,15 @@ TEST_F(PeoplePlay, ScrollingTheChatDoesntClickTheButtonBelowTheFinger) {
 TEST_F(PeoplePlay, TheNewestOfManyChatLinesIsVisible) {
   Device& anna = logIn("anna");
   openChat(anna);
-  for (int i = 1; i <= 12; ++i) {  // more lines than the chat can show at once, without a pause
+  for (int i = 1; i <= 40; ++i) {  // more lines than the chat keeps, without a pause
     const std::string number = std::to_string(i);
     receiveLine(anna, "player " + number, "line " + number);
   }
   wait(1500ms);  // until the list has stopped
 
-  const runtime::TextField* newest = findText(chatOf(anna), "line 12");
+  EXPECT_FALSE(chatShows(anna, "line 24"));
+  EXPECT_TRUE(chatShows(anna, "line 25")) << "the newest 16 lines should be kept";
+  const runtime::TextField* newest = findText(chatOf(anna), "line 40");
   ASSERT_TRUE(newest);
   const runtime::Rectangle line = newest->globalBounds();
   const runtime::Rectangle visibleArea = chatOf(anna).displayObject("wg_pad").globalBounds();
@@ -348,6 +350,8 @@ TEST_F(PeoplePlay, TheRankingShowsThePlayerAndOthers) {
   EXPECT_TRUE(findText(ranking, "You're ranked #1!"));
   EXPECT_TRUE(findText(ranking, "Season #1"));
   EXPECT_TRUE(findText(ranking, "Nov 1, 2023 –\nNov 30, 2023"));
+  EXPECT_FALSE(ranking.btn_season_prev.enabled());
+  EXPECT_FALSE(ranking.btn_season_next.enabled()) << "the next season hasn't begun";
 
   tap(ben, *findText(ranking, "anna"));
   wait(1s);
@@ -370,6 +374,15 @@ TEST_F(PeoplePlay, TheRankingChangesWithTheSeason) {
   while (clock->unixTime() < december) runFrame(50ms);
   EXPECT_TRUE(waitUntil([&] { return findText(ranking, "Season #2") != nullptr; }));
   EXPECT_LT(clock->unixTime(), december + 5000) << "the new season should be shown within 5 s";
+
+  // The player wins in the new season, and then looks at the last one.
+  editPlayerOnServer(anna.user().qvuid(), [](server::Player& player) { player.user()["rating"] = 3000; });
+  checksNextLogin = false;  // it would show the new rating, which the running game doesn't know
+  wait(1s);
+  click(anna, ranking.btn_season_prev);
+  EXPECT_TRUE(findText(ranking, "Nov 1, 2023 –\nNov 30, 2023"));
+  EXPECT_TRUE(findText(ranking, "You're ranked #1!"));
+  EXPECT_TRUE(findText(ranking, "2 860")) << "the rating at the end of the season should be shown";
 }
 
 // For the quest, players have to name the friend who invited them, and to be named by two others. In this
