@@ -58,9 +58,14 @@ static Player loadVictim(Game& game, const std::string& id) {
   return {game.rules, id, std::move(record), game.clock.unixTime()};
 }
 
+static bool isInClanOf(const Player& player, const std::string& id) {
+  const Clan* clan = player.clan();
+  return clan && clan->has(id);
+}
+
 // Draws the name of a stand-in, and removes it from the list, so that each one is drawn only once. Names
-// whose default picture is the player's own are skipped, as long as the others are enough for all empty
-// slots.
+// whose default picture is the player's own, and those of bots in the player's clan, are skipped, as long as
+// the others are enough for all empty slots.
 static std::string drawStandIn(Game& game, const Player& player, Record& names, std::size_t emptySlots) {
   const std::string platform = player.id.substr(0, player.id.find('@'));
   while (true) {
@@ -68,7 +73,8 @@ static std::string drawStandIn(Game& game, const Player& player, Record& names, 
     const std::string id = botId(platform, toText(names[drawn]));
     names.erase(drawn);
     const bool areOthersEnough = names.size() >= emptySlots;
-    const bool isSkipped = looksLike(player, id) && areOthersEnough;
+    const bool isUnsuitable = looksLike(player, id) || isInClanOf(player, id);
+    const bool isSkipped = isUnsuitable && areOthersEnough;
     if (!isSkipped) return id;
   }
 }
@@ -88,7 +94,8 @@ static void addStandIns(Game& game, const Player& player, std::uint32_t lowestRa
   }
 }
 
-// Returns a victim for each slot, with a rating similar to the player's: other players, and bots.
+// Returns a victim for each slot, with a rating similar to the player's: players who aren't in the same clan,
+// and bots.
 static std::vector<Record> findSimilarVictims(Game& game, const Player& player) {
   const std::uint32_t rating = toUnsigned(member(player.user(), UserKey::RATING));
   const std::uint32_t lowest = rating - std::min(rating, ratingReach);
@@ -99,7 +106,7 @@ static std::vector<Record> findSimilarVictims(Game& game, const Player& player) 
     if (victims.size() == numSlots) break;
     const bool isPlayer = id == player.id;
     const bool isBotWithPlayersPicture = isBot(id) && looksLike(player, id);
-    if (isPlayer || isBotWithPlayersPicture) continue;
+    if (isPlayer || isBotWithPlayersPicture || isInClanOf(player, id)) continue;
     const Player victim = loadVictim(game, id);
     victims.push_back(describeForRaid(game, victim));
   }

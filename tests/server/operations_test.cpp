@@ -25,10 +25,11 @@ struct OperationsTest : GameFixture {
   Client& anna = logIn("anna");
 
   // Only players with a clan hall can join a clan.
-  void joinAnyClan() {
-    giveItem("anna", "bld_clanhall", {.level = 0});
-    EXPECT_TRUE(joinClan(anna, "Green Oath").contains("clan"));
+  void joinAnyClan(Client& client) {
+    giveItem(client.name, "bld_clanhall", {.level = 0});
+    EXPECT_TRUE(joinClan(client, "Green Oath").contains("clan"));
   }
+  void joinAnyClan() { joinAnyClan(anna); }
   void setQuestProgress(const std::string& quest, int progress) {
     editPlayer("anna",
                [&](Record& player) { player["session"]["daily_quests"][quest][questProgress] = progress; });
@@ -586,6 +587,22 @@ TEST_F(RaidOperationsTest, RaidVictimsArePlayersWithASimilarRatingAndBots) {
   ASSERT_EQ(victims.size(), 3u) << "bots fill the list";
   EXPECT_THAT(victims, Contains("se@vera"));
   EXPECT_THAT(victims, Not(Contains("se@anna"))) << "players can't raid themselves";
+}
+
+// Vera is the only player with a similar rating. Of the random bots that also are victims, one could be a
+// member of this clan.
+TEST_F(RaidOperationsTest, PlayersCantRaidMembersOfTheirClan) {
+  joinAnyClan(anna);
+  joinAnyClan(logIn("vera"));
+  for (const char* player : {"anna", "vera"}) editUser(player, {{"rating", 9000}});
+
+  const Record members = savedClan("Green Oath")["members"];
+  for (int i = 0; i < 20; ++i) {  // the bots are random
+    for (const Record& victim : findVictims()) {
+      const std::string id = victim["qvuid"];
+      EXPECT_FALSE(members.contains(id)) << id;
+    }
+  }
 }
 
 // The player chooses one of three victims, in the slots 0 to 2. Each slot has its own reward.
