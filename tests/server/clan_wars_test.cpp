@@ -724,6 +724,23 @@ TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
   EXPECT_EQ(registerForWar(ruth)["started_war_id"], "") << "the player can register for the next war";
 }
 
+// At first, no other clan has the gates that wars need.
+TEST_F(ClanWarsTest, ClanWaitsUntilThereIsAnEnemy) {
+  letNewPlayersJoinWolves();
+  for (const auto& [tag, ignored] : rules().value("clans").items()) {
+    if (tag == "WOLVES") continue;
+    editClan(tag, [](Record& clan) { clan["snapshot"]["inv_items"]["items"].erase("bld_clangates"); });
+  }
+  Client& ruth = logIn("ruth");
+  registerForWar(ruth);
+  letTimePass(longestWaitForEnemy);
+  EXPECT_FALSE(ruth.hasMessage(warStarted)) << "her clan can't fight against itself";
+
+  giveClanBuilding("Ember Guild", "bld_clangates", /*level=*/0);
+  letTimePass(longestWaitForEnemy);
+  EXPECT_TRUE(ruth.hasMessage(warStarted));
+}
+
 TEST_F(ClanWarsTest, ServerPlaysForFightersWhoPlanNothing) {
   letNewPlayersJoinWolves();
   const std::string id = beginWarAgainstBots(logIn("ruth"));

@@ -294,10 +294,11 @@ TEST_F(DuelTest, PlayersBeginWithSixCardsAndTheHealthOfTheirLeague) {
 }
 
 TEST_F(DuelTest, UpgradedCardsKeepTheirLevelsAndSkillsInDuels) {
-  giveItem("anna", "c_blue_sprite", {.level = 2, .hasSkill = true});
+  giveItem("anna", "c_blue_sprite", {.level = 2});
+  giveItem("anna", "c_red_musketer", {.hasSkill = true});
   matchPlayers();
   EXPECT_EQ(battle["se@anna"]["grinds"], Record({{"c_blue_sprite", 2}}));
-  EXPECT_EQ(battle["se@anna"]["skilled_units"], Record::array({"c_blue_sprite"}));
+  EXPECT_EQ(battle["se@anna"]["skilled_units"], Record::array({"c_red_musketer"}));
 }
 
 // Clients poll the server for the opponent's moves. Here, some answers to these polls get lost.
@@ -1449,6 +1450,18 @@ TEST_F(DuelTest, BotsHaveTheNamesAndRatingsOfSavedBots) {
     const Record savedBot = server->database().find(server::Database::Table::players, id).value();
     EXPECT_EQ(bot["rating"], savedBot["user"]["rating"]) << id;
   }
+}
+
+// Bots that are added to server.json later aren't saved. Here, none is.
+TEST_F(DuelTest, BotDuelBeginsEvenIfNoBotIsSaved) {
+  for (const auto& [tag, clan] : rules().value("clans").items()) {
+    for (const auto& [name, ignored] : clan["members"].items()) {
+      server->database().remove(server::Database::Table::players, "se@~" + name);
+    }
+  }
+  requestBot(anna);
+  awaitOpponent(anna);
+  EXPECT_EQ(battle["bot_match"], true);
 }
 
 // The player gives up the search when the server has just begun a duel against a bot.
