@@ -96,6 +96,22 @@ struct ClansTest : LobbyFixture {
     tapAndWait(anna, "BUILD");
     tapAndWait(anna, "OK");
   }
+  // Anna, who leads the clan, opens the profile of the second member.
+  void annaOpensOttosProfile() {
+    tapAndWait(anna, anna->client->frame.screen()->displayObject("wg_members.wg_slot2"));
+  }
+  // On Otto's profile, Anna expels him from the clan.
+  void annaExpelsOtto() {
+    tapAndWait(anna, anna->client->frame.modalDialog()->displayObject("btn_clan_kick"));
+    tapAndWait(anna, "YES");
+  }
+  // Accepts what the newest mail offers.
+  void acceptNewestMail(Device* device) {
+    device->client->navigator.showMailbox();
+    wait(1500ms);
+    tapAndWait(device, "OPEN");
+    tapAndWait(device, "ACCEPT");
+  }
 };
 
 TEST_F(ClansTest, ADoubleClickOnClanSearchPaysOnce) {
@@ -120,6 +136,20 @@ TEST_F(ClansTest, PlayersHaveToApplyToAnInviteOnlyClan) {
   tapAndWait(otto, "JOIN");
   EXPECT_FALSE(clanOf(otto));
   EXPECT_TRUE(textIsShown(*otto, "REQUEST")) << "he should be asked whether to send the leader a request";
+  tapAndWait(otto, "YES");
+  tapAndWait(otto, "OK");  // closes the notice that the request was sent
+
+  ottoFindsClan();
+  EXPECT_TRUE(textIsShown(*otto,
+                          "You've already applied to this clan. The answer comes by mail. You can "
+                          "apply again in 3 days."));
+  tapAndWait(otto, "OK");
+
+  acceptNewestMail(anna);  // Otto's request
+  EXPECT_FALSE(clanOf(otto)) << "he should decide whether he still wants to join";
+  acceptNewestMail(otto);  // Anna's answer
+  ASSERT_TRUE(clanOf(otto));
+  EXPECT_EQ(clanOf(otto)->tag, "Night Owls");
 }
 
 TEST_F(ClansTest, DonationsPayForAnAltar) {
@@ -178,6 +208,9 @@ TEST_F(ClansTest, ClanShopOffersNoCardOfTheOpposedElement) {
   annaCreatesClan();
   anna->client->navigator.showClanShop(ClanShopItemType::CATEGORY_FACTIONCARD, {});
   wait(1s);
+  const std::string honor = std::to_string(anna->user().honor());
+  EXPECT_EQ(anna->client->frame.screen()->textField("lbl_honor").text(), honor)
+      << "the shop should show what she can spend";
   for (const char* offer : {"wg_slot1", "wg_slot2", "wg_slot3"}) {
     tapAndWait(anna, anna->client->frame.screen()->displayObject(std::string(offer) + ".btn_buy"));
     EXPECT_TRUE(dialogIsOpen<Dialog_ShardsReceived>(*anna)) << "the server should sell what is offered";
@@ -202,10 +235,17 @@ TEST_F(ClansTest, AltarRaisesACardAndResetsAnother) {
 
   // Of the cards that Otto could sacrifice for his musketeer, only the sprite has the same level, 1. So only
   // its button is enabled.
-  for (const auto& card : otto->client->screens.get<Screen_ClanAltar>().wg_slots) {
-    if (card.btn_sacrifice.enabled()) tap(*otto, card.btn_sacrifice);
-  }
-  wait(2s);
+  const auto chooseSprite = [&] {
+    for (const auto& card : otto->client->screens.get<Screen_ClanAltar>().wg_slots) {
+      if (card.btn_sacrifice.enabled()) tap(*otto, card.btn_sacrifice);
+    }
+    wait(2s);
+  };
+  chooseSprite();
+  tapAndWait(otto, "NO");
+  EXPECT_EQ(musketeer.level(), 1u) << "he has changed his mind";
+
+  chooseSprite();
   tapAndWait(otto, "YES");
   EXPECT_EQ(musketeer.level(), 2u) << "raised by one level";
   EXPECT_EQ(user.inventoryCard("c_blue_sprite")->level(), 0u) << "reset to the lowest level";
@@ -229,26 +269,65 @@ TEST_F(ClansTest, MembersCanLeaveTheirClan) {
   EXPECT_EQ(clanOf(otto)->members->size(), 2u) << "he should be a member only once";
 }
 
-TEST_F(ClansTest, LeaderCanExpelAMemberWhoIsOffline) {
+// Anna, who leads the clan, hasn't played for two weeks.
+TEST_F(ClansTest, MembersCanReplaceAnAbsentLeader) {
   annaCreatesClan();
   ottoJoinsClan();
-  const std::string ottosId = otto->user().qvuid();
-  closeGame(*otto);
-  wait(40s, /*frame=*/100ms);  // players can't be expelled before the server has ended their session
+  editPlayerOnServer(anna->user().qvuid(), [](server::Player& player) {
+    constexpr double twoWeeks = 14 * 24 * 3600 * 1000.;  // in milliseconds, as the time of the last login
+    player.user()["last_login_ms"] = player.now - twoWeeks;
+  });
 
+  tapAndWait(otto, "CLAN");
+  tapAndWait(otto, "LEAD CLAN!");
+  tapAndWait(otto, "YES");
+  EXPECT_TRUE(textIsShown(*otto, "SUCCESS!"));
+  tapAndWait(otto, "OK");
+  EXPECT_EQ(clanOf(otto)->leader_qvuid, otto->user().qvuid());
+  const Screen_ClanInfo& screen = otto->client->screens.get<Screen_ClanInfo>();
+  EXPECT_FALSE(screen.btn_take_leadership.visible);
+  EXPECT_FALSE(screen.btn_leave_clan.enabled()) << "leaders can't leave their clan";
+}
+
+TEST_F(ClansTest, LeaderCanOnlyExpelAMemberWhoIsOffline) {
+  annaCreatesClan();
+  ottoJoinsClan();
   openClanHall(anna);
   tapAndWait(anna, "CLAN");
+  annaOpensOttosProfile();
+  annaExpelsOtto();
+  EXPECT_TRUE(textIsShown(*anna, "This player is online. Try again when he has left the game."));
+  tapAndWait(anna, "OK");
   EXPECT_EQ(clanOf(anna)->members->size(), 2u);
-  const Screen& clanScreen = *anna->client->frame.screen();
-  const runtime::DisplayObject& secondMember = clanScreen.displayObject("wg_members.wg_slot2");
-  tapAndWait(anna, secondMember);  // opens Otto's profile
-  tapAndWait(anna, anna->client->frame.modalDialog()->displayObject("btn_clan_kick"));
-  tapAndWait(anna, "YES");
+
+  const std::string ottosId = otto->user().qvuid();
+  closeGame(*otto);
+  wait(40s, /*frame=*/100ms);  // until the server has ended his session
+  annaOpensOttosProfile();
+  annaExpelsOtto();
   tapAndWait(anna, "OK");
   EXPECT_EQ(clanOf(anna)->members->size(), 1u);
-  EXPECT_FALSE(secondMember.visible);
+  EXPECT_FALSE(anna->client->frame.screen()->displayObject("wg_members.wg_slot2").visible);
   EXPECT_FALSE(anna->client->session->cached_users.contains(ottosId))
       << "the saved record still says that he is in the clan";
+}
+
+// Otto leaves the clan while Anna looks at his profile.
+TEST_F(ClansTest, LeaderIsToldThatAMemberHasAlreadyLeft) {
+  annaCreatesClan();
+  ottoJoinsClan();
+  openClanHall(anna);
+  tapAndWait(anna, "CLAN");
+  annaOpensOttosProfile();
+
+  tapAndWait(otto, "CLAN");
+  tapAndWait(otto, "LEAVE...");
+  tapAndWait(otto, "YES");
+
+  annaExpelsOtto();
+  EXPECT_TRUE(textIsShown(*anna, "This player has already left the clan."));
+  tapAndWait(anna, "OK");
+  EXPECT_FALSE(anna->client->frame.screen()->displayObject("wg_members.wg_slot2").visible);
 }
 
 }  // namespace
