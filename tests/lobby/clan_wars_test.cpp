@@ -24,10 +24,11 @@ struct ClanWarsPlay : LobbyFixture {
 
   // Starts a server with short wars. New accounts resemble this sample player: "rich" is in a clan, "founder"
   // isn't.
-  void startServer(const std::string& players) {
-    restartServerForPlayersLike(players, [](Record& settings) {
+  void startServer(const std::string& players, int teamSize = 1) {
+    restartServerForPlayersLike(players, [teamSize](Record& settings) {
       settings.merge_patch(Record::parse(std::ifstream(projectFolder() / "tests/server/short_war.json")));
       settings["rules"]["clanwar"]["turn_seconds"] = turnSeconds;
+      settings["session"]["clanwar_team_size"] = teamSize;
     });
   }
   Device& logIn(const std::string& name) {
@@ -134,6 +135,10 @@ struct ClanWarsPlay : LobbyFixture {
   static bool actionsAreShown(const Device& device) {
     return battlefield(device).displayObject("wg_actions").visible;
   }
+  // Whether the battlefield shows how much damage Anna's clan has done
+  static bool damageByAnnasClanIsShown(const Device& device) {
+    return battlefield(device).displayObject("wg_clan1.wg_damage").visible;
+  }
   // The battlefield shows the past turns first. Players who take part can go on to the current one.
   void skipPastTurns(Device& device) { tapAndWait(device, "YOUR TURN"); }
   // Stays on the battlefield until the last turn is over, and then lets the game show the war's result.
@@ -164,11 +169,17 @@ struct ClanWarsPlay : LobbyFixture {
     const double secondsSinceStart = (device.client->session->serverTime() - startOfFirstTurn) / 1000;
     return turn * turnSeconds - secondsSinceStart;
   }
-  // Returns where the only fighter of the second clan stands.
-  static OffsetCoord enemyCell(const ClanWar& war) {
-    const ClanWarPlayerState enemy = war.players[1].state();
-    return {static_cast<int>(enemy.x), static_cast<int>(enemy.y)};
+  // Waits until a second before the end of the war's first turn.
+  void waitUntilFirstTurnIsNearlyOver(Device& device, const std::string& id) {
+    const double secondsLeft = secondsToEndOfTurn(device, id, /*turn=*/1);
+    wait((secondsLeft - 1) * 1s, /*frame=*/100ms);
   }
+  static OffsetCoord cellOf(const ClanWarPlayer& fighter) {
+    const ClanWarPlayerState state = fighter.state();
+    return {static_cast<int>(state.x), static_cast<int>(state.y)};
+  }
+  // Returns where the only fighter of the second clan stands.
+  static OffsetCoord enemyCell(const ClanWar& war) { return cellOf(war.players[1]); }
 };
 
 // A clan gets a war when enough of its members have requested one. Here, one member is enough.
@@ -198,6 +209,11 @@ TEST_F(ClanWarsPlay, EachActionIsPossibleOnceInATurnAndBringsHonor) {
   EXPECT_FALSE(actionIsPossible(anna, "STRENGTHEN")) << "there is no ally to strengthen";
 
   tapAndWait(anna, "WEAKEN");
+  tapAndWait(anna, "WEAKEN");
+  tapCell(anna, enemy);
+  EXPECT_EQ(anna.user().honor(), honor) << "the second tap on the button has cancelled the action";
+
+  tapAndWait(anna, "WEAKEN");
   tapCell(anna, enemy);
   EXPECT_EQ(anna.user().honor(), honor + honorPerAction);
   closeReward(anna);
@@ -214,6 +230,38 @@ TEST_F(ClanWarsPlay, EachActionIsPossibleOnceInATurnAndBringsHonor) {
   waitForNextTurn();
   tap(anna, battlefield(anna).btn_next);  // skips the past turn
   EXPECT_TRUE(actionIsPossible(anna, "MOVE")) << "she should be able to move again";
+}
+
+// In each clan, two players fight. Anna's ally is a bot.
+TEST_F(ClanWarsPlay, PlayersCanStrengthenAnAlly) {
+  startServer("rich", /*teamSize=*/2);
+  Device& anna = logIn("anna");
+  const std::string id = startWar(anna);
+  constexpr std::size_t ally = 1;  // in the war's list of players
+  tapAndWait(anna, "STRENGTHEN");
+  tapCell(anna, cellOf(fetchWar(anna, id)->players[ally]));
+  closeReward(anna);
+  EXPECT_GT(fetchWar(anna, id)->players[ally].buff(), 0u);
+  EXPECT_FALSE(actionIsPossible(anna, "STRENGTHEN")) << "each action is possible once in a turn";
+}
+
+// The server only handles Anna's order when the turn is over.
+TEST_F(ClanWarsPlay, OrdersAfterTheEndOfTheTurnAreRejected) {
+  startServer("rich");
+  Device& anna = logIn("anna");
+  const std::string id = startWar(anna);
+  const OffsetCoord enemy = enemyCell(*fetchWar(anna, id));
+  const std::uint32_t honor = anna.user().honor();
+  tapAndWait(anna, "WEAKEN");
+  waitUntilFirstTurnIsNearlyOver(anna, id);
+  pauseServer(2s);
+  tapCell(anna, enemy);
+  wait(4s);  // until the server has answered
+  EXPECT_TRUE(textIsShown(anna, "This turn is over."));
+  EXPECT_EQ(anna.user().honor(), honor);
+
+  tapAndWait(anna, "OK");
+  EXPECT_TRUE(waitForText(anna, "0/1")) << "the next turn should begin";
 }
 
 // Returns the war's music if the device plays it, otherwise null.
@@ -241,6 +289,9 @@ TEST_F(ClanWarsPlay, OpenBattlefieldContinuesWithTheNextTurn) {
   EXPECT_EQ(battlefield(anna).state(), Screen_WorldMap_ClanWar::CLANWAR_STATE_NONE)
       << "past turns shouldn't be shown any more";
   EXPECT_TRUE(actionIsPossible(anna, "MOVE")) << "actions should be possible in the new turn";
+
+  waitForNextTurn();
+  EXPECT_TRUE(waitForText(anna, "1/2")) << "she has already watched the first turn";
 }
 
 // At the end of a turn, the server is late with the next one. Anna leaves, and returns after it has begun.
@@ -248,8 +299,7 @@ TEST_F(ClanWarsPlay, BattlefieldCanBeLeftWhileTheNextTurnIsLate) {
   startServer("rich");
   Device& anna = logIn("anna");
   const std::string id = startWar(anna);
-  const double secondsLeft = secondsToEndOfTurn(anna, id, /*turn=*/1);
-  wait((secondsLeft - 1) * 1s, /*frame=*/100ms);
+  waitUntilFirstTurnIsNearlyOver(anna, id);
   pauseServer(2s);
   EXPECT_TRUE(waitUntil([&] { return hint(anna).starts_with("This turn is over"); }));
 
@@ -273,7 +323,7 @@ TEST_F(ClanWarsPlay, OpenBattlefieldLeadsToTheResultWhenTheWarIsOver) {
 }
 
 // The clan's log lists the wars that are over.
-TEST_F(ClanWarsPlay, ReplayOfAFinishedWarStartsWithTheFirstTurn) {
+TEST_F(ClanWarsPlay, FinishedWarCanBeReplayedFromTheClansLogAndFromALetter) {
   startServer("rich");
   Device& anna = logIn("anna");
   startWar(anna);
@@ -292,6 +342,20 @@ TEST_F(ClanWarsPlay, ReplayOfAFinishedWarStartsWithTheFirstTurn) {
   tap(anna, battlefield(anna).btn_latest);
   EXPECT_FALSE(battlefield(anna).btn_latest.enabled()) << "the last turn is already shown";
   leaveBattlefield(anna);
+
+  // The letter about the war's result leads to the same replay.
+  anna.client->navigator.showMailbox();
+  wait(1s);
+  tapAndWait(anna, "OPEN");
+  tapAndWait(anna, "ACCEPT");
+  EXPECT_TRUE(textIsShown(anna, "Do you want to watch this clan war replay?"));
+  tapAndWait(anna, "YES");
+  tapAndWait(anna, "WATCH");
+  ASSERT_TRUE(battlefieldIsShown(anna));
+  tap(anna, battlefield(anna).btn_next);
+  EXPECT_TRUE(damageByAnnasClanIsShown(anna));
+  tap(anna, battlefield(anna).btn_prev);
+  EXPECT_FALSE(damageByAnnasClanIsShown(anna)) << "it should show the beginning of the war again";
 }
 
 // The device is suspended for 130 s, during which two turns of 60 s end.
@@ -386,10 +450,6 @@ struct TwoClansPlay : ClanWarsPlay {
   std::uint32_t knownWeakeningOfOtto(Device& player, const std::string& war) {
     constexpr std::size_t ottosIndex = 1;  // in the war's list of players
     return fetchWar(player, war)->players[ottosIndex].debuff();
-  }
-  // Whether the battlefield shows how much damage Anna's clan has done
-  static bool damageByAnnasClanIsShown(const Device& device) {
-    return battlefield(device).displayObject("wg_clan1.wg_damage").visible;
   }
 };
 
