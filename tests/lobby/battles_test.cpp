@@ -11,6 +11,8 @@
 #include "lobby/battles/local_battles.h"
 #include "lobby/battles/matchmaking.h"
 #include "lobby/battles/opponent_wait.h"
+#include "lobby/dialogs/dialog_boss_results.h"
+#include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/dialogs/dialog_map_loading.h"
@@ -723,6 +725,37 @@ TEST_F(PortalTest, retreatFromAPortalChallengeUsesUpItsSeal) {
   EXPECT_TRUE(waitUntil([&] { return !hasSeal(); })) << "the retreat should use up the seal";
   EXPECT_TRUE(lobbyIsShown(anna)) << "another challenge shouldn't begin without a seal";
   EXPECT_TRUE(waitForButton(anna, "OK")) << "a dialog should show the defeat";
+}
+
+// Players who beat all twenty enemies of the last challenge get a complete card.
+TEST_F(PortalTest, wonPortalCardIsDescribedAsThePlayersOwn) {
+  checksNextLogin = false;  // only the server keeps the shards of the complete card
+  editPlayerOnServer(anna.user().qvuid(), [](server::Player& player) {
+    itemsOf(player)["seal3"] = {{"N", 4}};  // all pieces of the seal for this challenge
+  });
+  anna.client->requests.renewSession();
+  ASSERT_TRUE(waitForSync(anna));
+  tap(anna, "CHALLENGE\nOF POWER");
+  ASSERT_TRUE(waitForBattle(anna));
+  const Record afterAllEnemies = {{"progress", 21}};
+  anna.client->battles.end({.victory = true, .extra = runtime::share(Record(afterAllEnemies))});
+  ASSERT_TRUE(waitForDialog<Dialog_BossResults>(anna));
+  wait(1s);
+
+  const Dialog_CardInfo& description = anna.client->dialogs.get<Dialog_CardInfo>();
+  const auto expectDescriptionOfOwnCard = [&] {
+    ASSERT_TRUE(waitForDialog<Dialog_CardInfo>(anna));
+    wait(1s);
+    EXPECT_FALSE(description.btn_obtain_info.visible) << "the button HOW TO OBTAIN? is for missing cards";
+    tap(anna, description.btn_close);
+    wait(1s);
+  };
+  const Dialog_BossResults& results = anna.client->dialogs.get<Dialog_BossResults>();
+  const runtime::DisplayObject& card = results.displayObject("wg_win.wg_bonus_frame");
+  tap(anna, card);
+  expectDescriptionOfOwnCard();
+  tap(anna, results.btn_close);  // the new card is shown once more
+  expectDescriptionOfOwnCard();
 }
 
 // The attempt is used up even though the lobby reports no result of an abandoned raid.

@@ -73,7 +73,8 @@ void PortalRewards::openCard(Dialog_BossResults::Result result) {
   result.enable_info_btn = !is_complete;  // explains the shards
 
   const auto show_card_info = [this, card] {
-    client_.navigator.showCardInfo({.sku = card, .disable_upgrade = true});
+    const InventoryCard* owned_card = client_.session->user.inventoryCard(card->id);
+    client_.navigator.showCardInfo({.sku = card, .item = owned_card, .disable_upgrade = true});
   };
   const auto explain_shards = [this] {
     const std::string_view text =
