@@ -641,6 +641,34 @@ TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
   EXPECT_LE(wonDuels(anna) + wonDuels(boris), 1) << "only one player can win, and nobody after a draw";
 }
 
+// After two turns of their own, players can pass, which replaces a card in their hand. If the opponent's game
+// didn't learn the new card, it would reject the move that plays it.
+TEST_F(DuelsTest, opponentSeesEmotesAndPasses) {
+  const runtime::Point emotesButton{790, 670}, greeting{420, 285}, passButton{890, 670};
+  const auto canPass = [](const Device& player) { return textIsShown(player, "AVAILABLE"); };
+  random.seed(3);
+  while (duelIsRunning() && !canPass(anna) && !canPass(boris)) bothPlay(100ms);
+  ASSERT_TRUE(duelIsRunning());
+  Device &player = canPass(anna) ? anna : boris, &opponent = canPass(anna) ? boris : anna;
+
+  tap(player, emotesButton);
+  wait(1s);
+  tap(player, greeting);
+  wait(1s);  // the choice of emotes closes
+  const runtime::TextField* emote = findText(opponent.application->stage, "GOOD LUCK. HAVE FUN!");
+  ASSERT_TRUE(emote);
+  const double middleOfScreen = 640;
+  EXPECT_GT(emote->globalBounds().x, middleOfScreen) << "the other player's avatar is on the right";
+
+  EXPECT_FALSE(textIsShown(opponent, "YOUR TURN"));
+  tap(player, passButton);
+  EXPECT_TRUE(waitForText(opponent, "YOUR TURN"));
+
+  while (duelIsRunning()) bothPlay(1s);
+  EXPECT_THAT(opponent.log, testing::IsEmpty());
+  expectNoFaultOfPlayersInServerLog();
+}
+
 // The opponent may have left because of the server's failure, so there is no winner.
 TEST_F(DuelsTest, duelIsCalledOffIfTheOpponentLeavesDuringAServerFailure) {
   const std::uint32_t coins = anna.coins();
@@ -849,6 +877,35 @@ TEST_F(ArenaTest, acceptedArenaOfferLeadsToADuelForTheBet) {
   EXPECT_TRUE(waitUntil([&] { return anna->coins() == coins + lowestBet; }))
       << "the winner gets the loser's bet";
   EXPECT_TRUE(waitUntil([&] { return boris->coins() == coins - lowestBet; }));
+}
+
+// Everybody can watch the duel again, since the chat reports who has won.
+TEST_F(ArenaTest, arenaDuelCanBeWatchedFromTheChat) {
+  createOffer(*anna);
+  wait(1s);
+  acceptFirstOffer(*boris);
+  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*anna) && !lobbyIsShown(*boris); }));
+  wait(20s);  // the chat doesn't report shorter duels
+  retreat(*boris);
+  ASSERT_TRUE(waitForDialog<Dialog_DuelResults>(*boris));
+  closeDialogs(*boris);
+
+  boris->client->navigator.showChat();
+  wait(2s);
+  tap(*boris, "EVENTS");
+  tap(*boris, "watch");
+  EXPECT_TRUE(waitForBattle(*boris));
+  EXPECT_TRUE(waitForText(*boris, "PLAYER MARTA RETREATS. EXIT?")) << "this is the name of both players";
+}
+
+TEST_F(ArenaTest, betAboveTheDailyLimitIsExplained) {
+  restartServerWith([](Record& settings) { settings["rules"]["arena"]["won_a_day"] = lowestBet - 1; });
+  wait(2s);  // the game connects again
+  createOffer(*anna);
+  EXPECT_TRUE(waitForText(
+      *anna,
+      "Bets bring at most 9 999 coins a day, and with this one you could win more. Come back tomorrow!"));
+  EXPECT_FALSE(isWaitingForOpponent(*anna));
 }
 
 TEST_F(ArenaTest, incompleteMatchmakerMessageStartsNoDuel) {
