@@ -17,7 +17,9 @@
 #include "lobby/dialogs/dialog_dungeon_result.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/dialog_practice_victory.h"
 #include "lobby/dialogs/dialog_process.h"
+#include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/rules/enums.h"
@@ -786,6 +788,17 @@ TEST_F(PortalTest, wonPortalCardIsDescribedAsThePlayersOwn) {
   expectDescriptionOfOwnCard();
 }
 
+TEST_F(BattlesTest, practiceVictoryLeadsToARaid) {
+  skipLesson(anna);
+  anna.client->local_battles.launchPractice();
+  ASSERT_TRUE(waitForBattle(anna));
+  anna.client->battles.end({.victory = true});
+  ASSERT_TRUE(waitForDialog<Dialog_PracticeVictory>(anna));
+  wait(1s);
+  tap(anna, anna.client->dialogs.get<Dialog_PracticeVictory>().btn_raid);
+  EXPECT_TRUE(waitForScreen<Screen_Raid>(anna));
+}
+
 // The attempt is used up even though the lobby reports no result of an abandoned raid.
 TEST_F(BattlesTest, abandonedRaidUsesUpAnAttempt) {
   skipLesson(anna);
@@ -1064,7 +1077,7 @@ struct DungeonTest : LobbyFixture {
   DungeonTest() {
     restartServerForPlayersLike("rich", [](Record& settings) {
       settings["players"]["rich"]["user"].update({{"rating", 1000}, {"league", 2}});
-      settings["rules"]["dungeon"]["boss_chance"] = 100;  // percent
+      settings["rules"]["dungeon"].update({{"boss_chance", 100}, {"chest_chance", 100}});  // percent
     });
     ruth = &startAndLogIn("ruth");
   }
@@ -1072,6 +1085,14 @@ struct DungeonTest : LobbyFixture {
   // who enters the dungeon
   Record configurationOfRun(const Record& entry = Record::object()) const {
     return *dungeonRun(*ruth->client->session, DungeonEntry(entry)).dungeon_config;
+  }
+  // Ends Ruth's run with this report, such as {{"boss_defeated", true}}, and taps the button for her loot.
+  void endRunAndOpenLoot(const Record& report) {
+    wait(20s, /*frame=*/100ms);  // there is no treasure if a run takes less than 15 s
+    ruth->client->battles.end({.victory = true, .extra = runtime::share(Record(report))});
+    ASSERT_TRUE(waitForDialog<Dialog_DungeonResult>(*ruth));
+    wait(2s);  // the dialog ignores early taps
+    tap(*ruth, ruth->client->dialogs.get<Dialog_DungeonResult>().btn_get_loot);
   }
 };
 
@@ -1129,10 +1150,25 @@ TEST_F(DungeonTest, defeatedBossLeavesItsRecipe) {
   ruth->client->navigator.enterDungeon();
   ASSERT_TRUE(waitForBattle(*ruth));
   const std::string recipe = savedPlayer(*ruth)["dungeon"]["target_recipe"];
-  wait(20s, /*frame=*/100ms);  // there is no treasure if a run takes less than 15 s
-  ruth->client->battles.end({.victory = true, .extra = runtime::share(Record{{"boss_defeated", true}})});
-  ASSERT_TRUE(waitForDialog<Dialog_DungeonResult>(*ruth));
+  endRunAndOpenLoot({{"boss_defeated", true}});
   EXPECT_THAT(ruth->user().knownFuse2Recipes(), testing::Contains(recipe));
+
+  ASSERT_TRUE(waitForText(*ruth, "NEW RECIPE"));
+  wait(1s);
+  tap(*ruth, "YES");
+  EXPECT_TRUE(waitForText(*ruth, "RECIPE")) << "the recipe should be shown";
+}
+
+TEST_F(DungeonTest, chestFromTheDungeonContainsScrolls) {
+  const std::uint32_t scrolls = ruth->user().scrolls(), scrollsInChest = 15;
+  ruth->client->navigator.enterDungeon();
+  ASSERT_TRUE(waitForBattle(*ruth));
+  endRunAndOpenLoot({{"chest_found", true}});
+
+  ASSERT_TRUE(waitForDialog<Dialog_CollectedResources>(*ruth));
+  const auto& content = ruth->client->dialogs.get<Dialog_CollectedResources>();
+  EXPECT_EQ(content.textField("lbl_amount").text(), std::to_string(scrollsInChest));
+  EXPECT_EQ(ruth->user().scrolls(), scrolls + scrollsInChest);
 }
 
 // The connection is lost during the run. The results are shown once the server answers again.
