@@ -19,6 +19,7 @@
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_practice_victory.h"
 #include "lobby/dialogs/dialog_process.h"
+#include "lobby/dialogs/dialog_rate.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
 #include "lobby/lessons/tutorial.h"
@@ -26,6 +27,7 @@
 #include "lobby/screens/screen_arena.h"
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_raid.h"
+#include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/referee.h"
 #include "tests/folders.h"
@@ -1044,6 +1046,59 @@ TEST_F(LobbyFixture, resultsOfADuelUpdateCardsAndCatalysts) {
   EXPECT_EQ(anna.user().inventoryCard(golden)->amount, goldenBefore - 1);
   EXPECT_TRUE(anna.user().inventoryCard(black));
   EXPECT_EQ(anna.user().catalysts(), catalystsBefore + 2);
+}
+
+// After a victory, the game asks for a rating. Players who choose the best one are sent to their store.
+struct RatingTest : LobbyFixture {
+  const std::string storeOpens = "simulated: the game's page in the store opens";  // in the device's log
+
+  RatingTest() { restartServerForPlayersLike("rich"); }
+  // Shows the player the results of a won duel, and closes them.
+  void showVictory(Device& device) {
+    const Record results = {{"result", "P1_VICTORY"}, {"my_index", 0}};  // 0: the player is P1
+    device.client->duels.showUnseenResults("duel", runtime::share(Record(results)));
+    ASSERT_TRUE(waitForDialog<Dialog_DuelResults>(device));
+    wait(2s);
+    tap(device, device.client->dialogs.get<Dialog_DuelResults>().btn_close);
+    wait(2s);
+  }
+  static bool isAskedToRate(const Device& device) { return dialogIsOpen<Dialog_RateProposal>(device); }
+  void chooseBestRating(Device& device) {
+    tap(device, *device.client->dialogs.get<Dialog_RateProposal>().wg_stars.back());
+    wait(1s);
+  }
+};
+
+TEST_F(RatingTest, bestRatingLeadsToTheStore) {
+  const std::pair<std::string, std::string> phones[] = {{"Android", storeOpens},
+                                                        {"iOS", "simulated: the store asks for a rating"}};
+  for (const auto& [system, whatHappens] : phones) {
+    Device& phone = startAndLogIn(/*name=*/system, system);
+    showVictory(phone);
+    ASSERT_TRUE(isAskedToRate(phone));
+    chooseBestRating(phone);
+    EXPECT_THAT(phone.log, testing::ElementsAre(whatHappens));
+  }
+}
+
+// On Steam, the game asks for a review, but at most every three days.
+TEST_F(RatingTest, playersAreAskedForAReviewUntilTheyAgree) {
+  const auto winThreeDaysLater = [&]() -> Device& {
+    clock->advance(3 * 24 * 3600e3);
+    Device& device = startAndLogIn("anna", "Linux", answersOfDevice("steam_anna"));
+    showVictory(device);
+    return device;
+  };
+  for (const bool agrees : {false, true}) {
+    Device& device = winThreeDaysLater();
+    ASSERT_TRUE(isAskedToRate(device));
+    chooseBestRating(device);
+    tap(device, agrees ? "YES" : "NO");
+    wait(1s);
+    EXPECT_EQ(runtime::holds(device.log, storeOpens), agrees);
+    closeGame(device);
+  }
+  EXPECT_FALSE(isAskedToRate(winThreeDaysLater()));
 }
 
 // The text with the rules of a kind of battle has up to nine lines.
