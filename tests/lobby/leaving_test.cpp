@@ -249,6 +249,22 @@ TEST_F(LeavingTest, AnInterruptedRaidCostsNoAttempt) {
   EXPECT_EQ(user().raidTrials(), attempts);
 }
 
+// The next start has to tell the server that the run was interrupted. But the connection breaks right after
+// the login, so this message gets lost, and has to be repeated.
+TEST_F(LeavingTest, AnInterruptedDungeonRunIsFreeEvenAfterALostConnection) {
+  startGameOn("Android");
+  client->navigator.enterDungeon();
+  ASSERT_TRUE(waitForBattle(*device));
+  killGameInBackground();
+
+  device = &startAndLogIn("Android", "Android");
+  client = device->client.get();
+  stopServer();
+  wait(2s);
+  startServer();
+  EXPECT_TRUE(waitForText(*device, "Your run in the dungeon was cut off. You can begin it again for free."));
+}
+
 // Each explored cell costs an exploration point.
 TEST_F(LeavingTest, ExploredCellsAreKeptWhenThePlayerLeavesTheGame) {
   startGameOn("Android");
