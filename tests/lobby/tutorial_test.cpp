@@ -76,6 +76,14 @@ struct TutorialTest : LobbyFixture {
     wait(1s);
     tap(dialog.btn_close);
   }
+  // Resizes the window at every third step. This moves the board of the first duel, and the lesson's arrow
+  // has to follow: the one that is shown, or the one of the next step.
+  void resizeWindowAtSomeSteps(unsigned step) {
+    if (step % 3 != 0) return;
+    const int width = step % 2 == 0 ? 1280 : 1000, height = 720;
+    stage.resize(width, height);
+    wait(50ms);
+  }
   // Begins the first duel and follows its tips up to the victory.
   void playFirstDuel() {
     tap(client.screens.get<Screen_Lobby>().btn_quick_match);
@@ -91,6 +99,7 @@ struct TutorialTest : LobbyFixture {
       const bool hasEndedByItself = stepAfterPause != step;
       if (hasEndedByItself && !hasFingers) continue;
       stepsWithTap.insert(step);
+      if (!hasFingers) resizeWindowAtSomeSteps(step);
       const Milliseconds holdingTime = stepAfterPause == readCard ? 1500ms : 50ms;
       tap(whereLessonAsksToTap(device), holdingTime);
     }
