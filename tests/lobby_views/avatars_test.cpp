@@ -40,6 +40,14 @@ TEST_F(GuiFixture, AvatarsShowTheMiddleOfAPhoto) {
   EXPECT_TRUE(avatarOf(gui, photoOfSize(2048, 1)) == avatarOfSquarePhoto);
 }
 
+TEST_F(GuiFixture, AvatarsHaveTheRequestedSize) {
+  for (const char* url : {"", "default://avatar_elves_female_01.png"}) {
+    const auto avatar = createSquareAvatarWidget(gui, url, /*width=*/90, /*height=*/80);
+    EXPECT_DOUBLE_EQ(avatar->width(), 90) << url;
+    EXPECT_DOUBLE_EQ(avatar->height(), 80) << url;
+  }
+}
+
 // If the whole first photo were enlarged to the avatar's width of 200 pixels, it would be 200 * 2048 pixels
 // high.
 TEST_F(GuiFixture, AvatarsOfExtremelyHighOrWidePhotosAreCreatedQuickly) {

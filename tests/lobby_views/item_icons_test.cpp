@@ -89,6 +89,12 @@ TEST_F(Icons, iconsOfSpellsAndWeaponsShowTheirElement) {
   InventoryWeaponCardSKU weapon{"w_blue_wand"};
   weapon.element_type = water;
   EXPECT_EQ(cardIcon(weapon)->look().frameColor, bridge::colorOfElement("water"));
+
+  const core::Language russian(core::Language::russian);
+  gui::Gui russianGui(application, http, loop, russian);
+  const auto icon = ItemIcons(russianGui).createIcon(weapon, 170, 150);
+  EXPECT_EQ(dynamic_cast<const CardIcon&>(*icon).look().frameColor, bridge::colorOfElement("water"))
+      << "the colour shouldn't depend on the language";
 }
 
 TEST_F(Icons, iconsOfBuildingsKeepTheirSizeAndHideTheirTitle) {

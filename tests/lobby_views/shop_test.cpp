@@ -210,6 +210,13 @@ TEST_F(ShopViews, LotteryWheelBlocksInputUntilItStopsAtThePrize) {
   EXPECT_FALSE(application.stage.isInputBlocked());
 }
 
+TEST_F(ShopViews, CardsOnTheLotteryWheelAreInTheMiddleOfTheirPads) {
+  const gui::Symbol& wheel = lobby.show("screen_lottery");  // its first prize is a card
+  const runtime::Point card = wheel.displayObject("wg_slot1.wg_unit_slot.icon").getBounds(&wheel).center();
+  const runtime::Point pad = wheel.displayObject("wg_slot1.wg_pad").getBounds(&wheel).center();
+  EXPECT_LT((card - pad).length(), 1);
+}
+
 TEST_F(ShopViews, UnknownLotteryPrizeHasNoAmount) {
   lobby.show("screen_lottery");
   Dialog_Lottery& wheel = lobby.screens.get<Dialog_Lottery>();

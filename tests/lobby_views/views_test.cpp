@@ -66,6 +66,16 @@ TEST(Buildings, ClanBuildingsAreUpgradedByTheLeaderUpToTheCitadelsLevel) {
   EXPECT_FALSE(canUpgrade("bld_clanmasonry")) << "the player no longer leads the clan";
 }
 
+TEST(Ranking, OnlyTheFirstPageOfTheRankingHighlightsTheBestThree) {
+  runtime::Application application({.folder = applicationFolder()});
+  SampleLobby lobby(application, core::Language::english);
+  const auto isFirstRowHighlighted = [&](const char* page) {
+    return lobby.show(page).displayObject("wg_top_hilight.wg_row1").visible;
+  };
+  EXPECT_TRUE(isFirstRowHighlighted("screen_ranking"));
+  EXPECT_FALSE(isFirstRowHighlighted("screen_ranking.page2"));
+}
+
 struct CardDialog : testing::Test {
   runtime::Application application{{.folder = applicationFolder()}};
   SampleLobby lobby{application, core::Language::english};

@@ -140,10 +140,16 @@ const Samples dialogSamples = {
        const double now = lobby.gui.application.clock->unixTime();
        lobby.dialogs.get<Dialog_Mailbox>().fillup(mail, now, /*on_email_click=*/{}, /*on_delete_click=*/{});
      }},
+    {"dlg_msgbox_mailbox.page2", [](SampleLobby& lobby) { lobby.showSecondPage("dlg_msgbox_mailbox"); }},
     {"dlg_msgbox_email",
      [](SampleLobby& lobby) {
        const ReceivedMail warResult = sampleMail(lobby)[2];
        lobby.dialogs.get<Dialog_EMail>().fillup(warResult);
+     }},
+    {"dlg_msgbox_email.request",
+     [](SampleLobby& lobby) {
+       const ReceivedMail joinRequest = sampleMail(lobby)[1];
+       lobby.dialogs.get<Dialog_EMail>().fillup(joinRequest);
      }},
     {"dlg_user_selector",
      [](SampleLobby& lobby) {
@@ -193,6 +199,10 @@ const Samples dialogSamples = {
        lobby.dialogs.get<Dialog_Processing>().fillup(lobby.language.tr(
            "Происходит переключение на новый аккаунт...", "Switching to the new account..."));
      }},
+    {"dlg_waiting_process.failed",
+     [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_Process>().onFailure(/*refused=*/false); }},
+    {"dlg_waiting_process.refused",
+     [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_Process>().onFailure(/*refused=*/true); }},
     {"dlg_change_name", [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_ChangeName>().fillup(); }},
     {"dlg_lfg_progress",
      [](SampleLobby& lobby) {
@@ -211,6 +221,17 @@ const Samples dialogSamples = {
                             {"my_index", 0},
                             {"result", "P1_VICTORY"}});
        results.first_victory_emeralds = 5;
+       lobby.dialogs.get<Dialog_DuelResults>().fillup(results, lobby.session.server_vars.vip_params);
+     }},
+    {"dlg_duelresults.defeat",
+     [](SampleLobby& lobby) {
+       const DuelResults results({{"rating_gain", -8},
+                                  {"new_rating_elo", 1002},
+                                  {"rating_elo_gain", -14},
+                                  {"duration", 61},
+                                  {"total_turns", 4},
+                                  {"my_index", 0},
+                                  {"result", "P2_VICTORY"}});
        lobby.dialogs.get<Dialog_DuelResults>().fillup(results, lobby.session.server_vars.vip_params);
      }},
     {"dlg_practice_victory",
@@ -324,6 +345,18 @@ const Samples dialogSamples = {
            lobby.icons, lobby.session,
            {.sku = *sku, .item = lobby.session.user.inventoryCard(sku->id), .raise_limit_price = 3});
      }},
+    {"dlg_cardinfo.golden",
+     [](SampleLobby& lobby) {
+       const InventoryCard& card = *lobby.session.user.inventoryCard("sp_red_smash");
+       lobby.dialogs.get<Dialog_CardInfo>().fillup(lobby.icons, lobby.session,
+                                                   {.sku = card.sku(), .item = &card});
+     }},
+    {"dlg_cardinfo.missing",
+     [](SampleLobby& lobby) {
+       const auto* sku = lobby.session.items.find<InventoryCardSKU>("c_red_mekka");
+       lobby.dialogs.get<Dialog_CardInfo>().fillup(lobby.icons, lobby.session,
+                                                   {.sku = *sku, .enable_obtain_info = true});
+     }},
     {"dlg_upgradedunitinfo",
      [](SampleLobby& lobby) {
        const auto* sku = lobby.session.items.find<InventoryUnitCardSKU>("c_blue_titan");
@@ -360,6 +393,7 @@ const Samples dialogSamples = {
        lobby.dialogs.get<Dialog_Achievements>().fillup(lobby.session.user, lobby.session,
                                                        /*on_collect_click_fn=*/{});
      }},
+    {"dlg_achievements.page2", [](SampleLobby& lobby) { lobby.showSecondPage("dlg_achievements"); }},
     {"dlg_msgbox_claninfo",
      [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_ClanInfo>().fillup(*lobby.session.user_clan()); }},
     {"dlg_player_lookup",

@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
+#include "gui/page_navigation_widget.h"
 #include "lobby/data/login_data.h"
 #include "lobby/screens/screen.h"
 #include "runtime/text.h"
@@ -81,4 +82,12 @@ gui::Symbol& SampleLobby::show(const std::string& name, double height) {
   }
   if (auto* screen = dynamic_cast<lobby::Screen*>(view)) screen->layoutControls(height);
   return *view;
+}
+
+void SampleLobby::showSecondPage(const std::string& name) {
+  for (const auto& child : show(name).children()) {
+    auto* pages = dynamic_cast<gui::PageNavigationWidget*>(child.get());
+    if (pages) return pages->open(1);
+  }
+  throw std::runtime_error(name + " has no pages");
 }

@@ -24,6 +24,8 @@ class SampleLobby {
   // Fills a view with sample data, creating it on first use. Doesn't add it to the stage. Screens are laid
   // out for a display of that height.
   gui::Symbol& show(const std::string& name, double height = 720);
+  // Fills a view that has several pages, and turns to the second one.
+  void showSecondPage(const std::string& name);
 
   // The longest and widest names that players can give themselves and their clans
   static constexpr char longName[] = "WWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWWW",

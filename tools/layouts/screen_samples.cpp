@@ -108,6 +108,20 @@ static void showField(SampleLobby& lobby, Screen_WorldMap_ClanWar::State state,
   screen.update(/*team1_damage=*/12500, /*team2_damage=*/43750, /*next_turn_ms=*/3725000);
 }
 
+static void showShop(SampleLobby& lobby, ShopItemType category, const ItemIds& goods) {
+  Screen_Shop& screen = lobby.screens.get<Screen_Shop>();
+  screen.fillup(lobby.session, lobby.icons, /*on_purchase_click_fn=*/{}, /*on_item_info_click_fn=*/{});
+  screen.activateCategory(category, goods);
+}
+
+static void showClanShop(SampleLobby& lobby, ClanShopItemType category, const ItemIds& goods) {
+  Screen_Clanshop& screen = lobby.screens.get<Screen_Clanshop>();
+  screen.fillup(lobby.session, lobby.icons, /*discount_perc=*/10, /*on_purchase_click_fn=*/{},
+                /*on_item_info_click_fn=*/{});
+  screen.lbl_honor.setText("640");
+  screen.activateCategory(category, goods);
+}
+
 // Returns the server's text for the ranking: "id\nname\bvalue\r" for each player.
 static std::string rankingTable() {
   static constexpr const char* names[] = {"Wolfgangus Montgomery", "Vera", "Елизавета Воронцова", "李雷",
@@ -252,6 +266,7 @@ const Samples screenSamples = {
        screen.lbl_season.setText(lobby.language.tr("Сезон #%1", "Season #%1", {12}));
        screen.lbl_season_info.setText(firstDay + " -\n" + lastDay);
      }},
+    {"screen_ranking.page2", [](SampleLobby& lobby) { lobby.showSecondPage("screen_ranking"); }},
     {"screen_clansearch",
      [](SampleLobby& lobby) {
        Screen_ClanSearch& screen = lobby.screens.get<Screen_ClanSearch>();
@@ -293,6 +308,7 @@ const Samples screenSamples = {
                   {"level", 3},
                   {"price", 150000}}),
            entry("MEMBER_JOIN", 2, {{"dispname", "Finn"}}),
+           entry("UNKNOWN", 3, {}),  // such entries aren't shown
            entry("RANK_PURCHASED", 20, {{"dispname", "Vera"}, {"rank", 9}}),
            entry("WAR_VICTORY", 50, {{"tag", SampleLobby::longTag}, {"treasury_reward", 50000}}),
            entry("WAR_DEFEAT", 80, {{"tag", SampleLobby::longTag}}),
@@ -300,13 +316,22 @@ const Samples screenSamples = {
            entry("MEMBER_LEFT", 200, {{"dispname", "Nobody"}})};
        lobby.screens.get<Screen_ClanLog>().fillup(lobby.session, entries, /*on_entry_button_click_fn=*/{});
      }},
+    {"screen_clanlog.page2", [](SampleLobby& lobby) { lobby.showSecondPage("screen_clanlog"); }},
     {"screen_clanshop",
      [](SampleLobby& lobby) {
-       Screen_Clanshop& screen = lobby.screens.get<Screen_Clanshop>();
-       screen.fillup(lobby.session, lobby.icons, /*discount_perc=*/10, /*on_purchase_click_fn=*/{},
-                     /*on_item_info_click_fn=*/{});
-       screen.lbl_honor.setText("640");
-       screen.activateCategory(ClanShopItemType::CATEGORY_MILITARYRANK, {"mrank_10", "mrank_11", "mrank_12"});
+       showClanShop(lobby, ClanShopItemType::CATEGORY_MILITARYRANK, {"mrank_10", "mrank_11", "mrank_12"});
+     }},
+    {"screen_clanshop.vials",
+     [](SampleLobby& lobby) {
+       showClanShop(lobby, ClanShopItemType::CATEGORY_RESPOTIONS, lobby.session.items.respotions);
+     }},
+    {"screen_clanshop.cards",
+     [](SampleLobby& lobby) {
+       showClanShop(lobby, ClanShopItemType::CATEGORY_FACTIONCARD, lobby.session.items.factioncardshards);
+     }},
+    {"screen_clanshop.heroes",
+     [](SampleLobby& lobby) {
+       showClanShop(lobby, ClanShopItemType::CATEGORY_DUNGEONHERO, {"dhero_fire", "dhero_water"});
      }},
     {"screen_clanaltar",
      [](SampleLobby& lobby) {
@@ -444,6 +469,11 @@ const Samples screenSamples = {
      [](SampleLobby& lobby) {
        lobby.screens.get<Screen_MatchMaking>().fillup({.duel_extra_reward = 25, .arena_rating = 3500});
      }},
+    {"screen_matchmaking.mission",  // the tutorial's first one
+     [](SampleLobby& lobby) {
+       lobby.screens.get<Screen_MatchMaking>().fillup(
+           {.campaign_stage = 0, .has_clan = true, .dungeon_price = 300});
+     }},
     {"screen_worldmap",
      [](SampleLobby& lobby) {
        const auto emptyMap = std::make_shared<runtime::Container>();  // becomes a child of the screen
@@ -454,16 +484,28 @@ const Samples screenSamples = {
      }},
     {"screen_shop",
      [](SampleLobby& lobby) {
-       Screen_Shop& screen = lobby.screens.get<Screen_Shop>();
-       screen.fillup(lobby.session, lobby.icons, /*on_purchase_click_fn=*/{}, /*on_item_info_click_fn=*/{});
-       screen.activateCategory(ShopItemType::CATEGORY_BOOSTERS, lobby.session.items.boosters);
+       showShop(lobby, ShopItemType::CATEGORY_BOOSTERS, lobby.session.items.boosters);
+     }},
+    {"screen_shop.catalysts",
+     [](SampleLobby& lobby) {
+       showShop(lobby, ShopItemType::CATEGORY_CATALYSTS, lobby.session.items.catalysts);
      }},
     {"screen_shop.chests",
+     [](SampleLobby& lobby) { showShop(lobby, ShopItemType::CATEGORY_CHESTS, lobby.session.items.chests); }},
+    {"screen_shop.elixirs",
      [](SampleLobby& lobby) {
-       const auto& fillView = screenSamples.at("screen_shop");
-       fillView(lobby);
-       lobby.screens.get<Screen_Shop>().activateCategory(ShopItemType::CATEGORY_CHESTS,
-                                                         lobby.session.items.chests);
+       showShop(lobby, ShopItemType::CATEGORY_ELIXIRS, lobby.session.items.elixirs);
+     }},
+    {"screen_shop.packages",
+     [](SampleLobby& lobby) {
+       showShop(lobby, ShopItemType::CATEGORY_PACKS, {"ratingpack", "fuse1pack", "fuse2pack"});
+     }},
+    {"screen_shop.vip",
+     [](SampleLobby& lobby) { showShop(lobby, ShopItemType::CATEGORY_VIP, lobby.session.items.vips); }},
+    {"screen_shop.active_vip",
+     [](SampleLobby& lobby) {
+       showShop(lobby, ShopItemType::CATEGORY_VIP, {});
+       lobby.screens.get<Screen_Shop>().showVipAccount(/*generic_vip_ends=*/1.702e12);
      }},
     {"screen_bank",
      [](SampleLobby& lobby) {
