@@ -123,15 +123,15 @@ class Describer {
 
   static constexpr std::size_t longestLine = 120;
 
-  // Returns a line for each row of the view: a group, or single parts that are side by side.
+  // Returns a line for each group, and for single parts that belong together.
   static std::vector<std::string> linesOf(const std::vector<Part>& parts) {
     std::vector<std::string> lines;
     for (std::size_t i = 0; i < parts.size(); ++i) {
       const Part& part = parts[i];
-      const bool isInRow = i > 0 && areSideBySide(parts[i - 1], part);
+      const bool continuesLine = i > 0 && belongTogether(parts[i - 1], part);
       if (needsSeveralLines(part)) {
         std::ranges::copy(linesOfGroup(part), std::back_inserter(lines));
-      } else if (isInRow && runtime::length(lines.back() + part.words) < longestLine) {
+      } else if (continuesLine && runtime::length(lines.back() + part.words) < longestLine) {
         lines.back() += " " + part.words;
       } else {
         lines.push_back(part.words);
@@ -140,11 +140,15 @@ class Describer {
     return lines;
   }
 
-  static bool areSideBySide(const Part& left, const Part& right) {
+  // Whether they are side by side, or a label and its value.
+  static bool belongTogether(const Part& left, const Part& right) {
     if (left.isGroup() || right.isGroup()) return false;
+    const bool isLabel = left.words.ends_with(":") && left.words.size() < 20;  // such as "TIME:"
+    if (isLabel) return true;
+
     const double distance = std::abs(left.bounds.center().y - right.bounds.center().y);
     const double smallerHeight = std::min(left.bounds.height, right.bounds.height);
-    return distance < smallerHeight / 4 && left.bounds.center().x < right.bounds.x;
+    return distance < smallerHeight / 5 && left.bounds.center().x < right.bounds.x;
   }
 
   // True for long groups, and for lists, which only consist of other groups.
