@@ -14,23 +14,23 @@
 
 namespace {
 
+// A text, a picture, a button, or a group of several parts
+struct Part {
+  std::string words;             // such as "<icon_coin> 1 500"
+  runtime::Rectangle bounds;     // in the view
+  std::vector<Part> parts = {};  // those of a group, otherwise empty
+  bool isGroup() const { return !parts.empty(); }
+};
+
 // Describes the texts, pictures and buttons that are visible in a view, from back to front. Panels and shapes
 // are left out, since they are only backgrounds.
 class Describer {
  public:
   explicit Describer(const gui::Symbol& view) : view_(view) {}
 
-  std::vector<std::string> lines() const { return linesOf(partsOf(view_)); }
+  std::vector<Part> parts() const { return partsOf(view_); }
 
  private:
-  // A text, a picture, a button, or a group of several parts
-  struct Part {
-    std::string words;             // such as "<icon_coin> 1 500"
-    runtime::Rectangle bounds;     // in the view
-    std::vector<Part> parts = {};  // those of a group, otherwise empty
-    bool isGroup() const { return !parts.empty(); }
-  };
-
   // Returns the visible parts in this container.
   std::vector<Part> partsOf(const runtime::Container& container) const {
     std::vector<Part> parts;
@@ -84,7 +84,8 @@ class Describer {
   }
 
   std::string wordsOf(const runtime::Image& image) const {
-    return image.texture ? "<" + nameOf(image) + ">" : "";
+    const std::string name = nameOf(image);
+    return name.empty() ? "" : "<" + name + ">";
   }
 
   // Returns the card's picture and values, such as "<c_red_knight skilled 5 9 9 9>".
@@ -109,7 +110,7 @@ class Describer {
       const std::string name = nameOf(*image);
       if (name == "params_minus") return "-";
       if (name == "params_plus") return "+";
-      if (name.starts_with("params_")) return name.substr(7);
+      if (name.starts_with("params_")) return name.substr(7);  // the digit
     }
     return number;
   }
@@ -117,58 +118,61 @@ class Describer {
   // Returns the name of the image's picture. Avatars are drawn by code, so they only have the image's own
   // name.
   std::string nameOf(const runtime::Image& image) const {
+    if (!image.texture) return "";
     const std::string name = view_.gui.pictures.nameOf(*image.texture);
     return name.empty() ? image.name : name;
   }
 
-  static constexpr std::size_t longestLine = 120;
-
-  // Returns a line for each group, and for single parts that belong together.
-  static std::vector<std::string> linesOf(const std::vector<Part>& parts) {
-    std::vector<std::string> lines;
-    for (std::size_t i = 0; i < parts.size(); ++i) {
-      const Part& part = parts[i];
-      const bool continuesLine = i > 0 && belongTogether(parts[i - 1], part);
-      if (needsSeveralLines(part)) {
-        std::ranges::copy(linesOfGroup(part), std::back_inserter(lines));
-      } else if (continuesLine && runtime::length(lines.back() + part.words) < longestLine) {
-        lines.back() += " " + part.words;
-      } else {
-        lines.push_back(part.words);
-      }
-    }
-    return lines;
-  }
-
-  // Whether they are side by side, or a label and its value.
-  static bool belongTogether(const Part& left, const Part& right) {
-    if (left.isGroup() || right.isGroup()) return false;
-    const bool isLabel = left.words.ends_with(":") && left.words.size() < 20;  // such as "TIME:"
-    if (isLabel) return true;
-
-    const double distance = std::abs(left.bounds.center().y - right.bounds.center().y);
-    const double smallerHeight = std::min(left.bounds.height, right.bounds.height);
-    return distance < smallerHeight / 5 && left.bounds.center().x < right.bounds.x;
-  }
-
-  // True for long groups, and for lists, which only consist of other groups.
-  static bool needsSeveralLines(const Part& part) {
-    if (!part.isGroup()) return false;
-    return runtime::length(part.words) > longestLine || std::ranges::all_of(part.parts, &Part::isGroup);
-  }
-
-  // If the group begins with a text or a picture, this is its title, and the other lines are indented.
-  static std::vector<std::string> linesOfGroup(const Part& group) {
-    std::vector<std::string> lines = linesOf(group.parts);
-    const Part& first = group.parts[0];
-    const bool isButton = first.words.starts_with("[");
-    const bool hasTitle = !first.isGroup() && !isButton;
-    for (std::size_t i = 1; i < lines.size() && hasTitle; ++i) lines[i].insert(0, "  ");
-    return lines;
-  }
-
   const gui::Symbol& view_;
 };
+
+constexpr std::size_t longestLine = 120;
+
+// Whether they are side by side, or a label and its value.
+bool belongTogether(const Part& left, const Part& right) {
+  if (left.isGroup() || right.isGroup()) return false;
+  const bool isLabel = left.words.ends_with(":") && left.words.size() < 20;  // such as "TIME:"
+  if (isLabel) return true;
+
+  const double distance = std::abs(left.bounds.center().y - right.bounds.center().y);
+  const double smallerHeight = std::min(left.bounds.height, right.bounds.height);
+  return distance < smallerHeight / 5 && left.bounds.center().x < right.bounds.x;
+}
+
+// True for long groups, and for lists, which only consist of other groups.
+bool needsSeveralLines(const Part& part) {
+  if (!part.isGroup()) return false;
+  return runtime::length(part.words) > longestLine || std::ranges::all_of(part.parts, &Part::isGroup);
+}
+
+std::vector<std::string> linesOf(const std::vector<Part>& parts);
+
+// If the group begins with a text or a picture, this is its title, and the other lines are indented.
+std::vector<std::string> linesOfGroup(const Part& group) {
+  std::vector<std::string> lines = linesOf(group.parts);
+  const Part& first = group.parts[0];
+  const bool isButton = first.words.starts_with("[");
+  const bool hasTitle = !first.isGroup() && !isButton;
+  for (std::size_t i = 1; i < lines.size() && hasTitle; ++i) lines[i].insert(0, "  ");
+  return lines;
+}
+
+// Returns a line for each group, and for single parts that belong together.
+std::vector<std::string> linesOf(const std::vector<Part>& parts) {
+  std::vector<std::string> lines;
+  for (std::size_t i = 0; i < parts.size(); ++i) {
+    const Part& part = parts[i];
+    const bool continuesLine = i > 0 && belongTogether(parts[i - 1], part);
+    if (needsSeveralLines(part)) {
+      std::ranges::copy(linesOfGroup(part), std::back_inserter(lines));
+    } else if (continuesLine && runtime::length(lines.back() + part.words) < longestLine) {
+      lines.back() += " " + part.words;
+    } else {
+      lines.push_back(part.words);
+    }
+  }
+  return lines;
+}
 
 }  // namespace
 
@@ -187,9 +191,9 @@ std::string describeViews(const std::filesystem::path& folder) {
     runtime::Application newApplication(options);
     newApplication.random.seed(1);
     SampleLobby lobby(newApplication, core::Language::english);
-    std::string description = name + "\n";
-    for (const std::string& line : Describer(lobby.show(name)).lines()) description += "  " + line + "\n";
-    descriptions.push_back(description);
+    const Describer view(lobby.show(name));
+    const std::vector<std::string> lines = linesOf(view.parts());
+    descriptions.push_back(name + "\n  " + runtime::join(lines, "\n  ") + "\n");
   }
   return runtime::join(descriptions, "\n");  // with an empty line between them
 }
