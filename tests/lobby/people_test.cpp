@@ -5,12 +5,15 @@
 #include "lobby/dialogs/dialog_player_lookup.h"
 #include "lobby/dialogs/dialog_referral_program.h"
 #include "lobby/dialogs/dialog_settings.h"
+#include "lobby/dialogs/dialog_user_selector.h"
 #include "lobby/people/friends.h"
 #include "lobby/rules/all_items_database.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_mine.h"
 #include "lobby/screens/screen_ranking.h"
+#include "lobby/screens/screen_trophies.h"
 #include "lobby_fixture.h"
+#include "platform/local_extension.h"
 #include "server/mail.h"
 
 namespace lobby {
@@ -31,7 +34,7 @@ struct PeoplePlay : LobbyFixture {
     wait(500ms);
     return device;
   }
-  void click(Device& device, runtime::DisplayObject& control) {
+  void click(Device& device, const runtime::DisplayObject& control) {
     tap(device, control);
     wait(600ms);
   }
@@ -51,6 +54,31 @@ struct PeoplePlay : LobbyFixture {
   }
   // Sets the clock of the server and of all devices to this Unix time, in milliseconds.
   void setClock(double time) { clock->startedAt += time - clock->unixTime(); }
+
+  // Returns what the game sends to the phone with this call while the player does something.
+  static Record argumentsOf(const std::string& call, Device& device, const std::function<void()>& act) {
+    auto& phone = dynamic_cast<platform::LocalExtension&>(device.client->extension());
+    Record sent;
+    phone.onCall = [&](const std::string& name, const platform::LocalExtension::Arguments& arguments) {
+      if (name == call) sent = arguments;
+    };
+    act();
+    phone.onCall = {};
+    return sent;
+  }
+  // Lets the player ask a friend for a key. Returns the request as Facebook passes it on to the friend.
+  Record askFriendForKey(Device& device) {
+    device.client->navigator.showTrophies({});
+    wait(1s);
+    click(device, device.client->screens.get<Screen_Trophies>().btn_add_chestkeys);
+    wait(1s);
+    const Record sent = argumentsOf("FB_apprequest", device, [&] {
+      tap(device, "SELECT");
+      wait(1s);
+    });
+    const Record data = {{"request_id", sent[2]}, {"request_value", sent[3]}};
+    return {{"data", data.dump()}};
+  }
 
   // The chat
 
@@ -412,21 +440,48 @@ TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
   EXPECT_FALSE(dialogIsOpen<Dialog_ReferralProgram>(anna));
 }
 
-// Ben has asked for a key on Facebook. Anna taps his request there, which starts her game.
+// Ben asks Anna for a key, and Facebook passes his request on. Anna taps it there, which starts her game.
 TEST_F(PeoplePlay, FriendsCanSendTheKeyThatTheyAreAskedFor) {
-  Device& ben = logIn("ben", "Android", answersOfDevice("facebook_ben"));
+  Record annasFacebook = answersOfDevice("facebook_anna"), bensFacebook = answersOfDevice("facebook_ben");
+  const Record annasProfile = annasFacebook["FB_userloggedin"], bensProfile = bensFacebook["FB_userloggedin"];
+  Device& annasFirstGame = logIn("anna", "Android", annasFacebook);  // only friends who play can be asked
+  closeGame(annasFirstGame);
+  bensFacebook["FB_api"][""] = {{"response", {annasProfile}}};
+  Device& ben = logIn("ben", "Android", bensFacebook);
   const std::uint32_t keysBefore = ben.user().chestkeys();
-  const Record bensProfile = answersOfDevice("facebook_ben")["FB_userloggedin"];
-  const Record bensRequest = {{"data", R"({"request_id": "key_req", "request_value": "1002"})"}};
-  Record facebook = answersOfDevice("facebook_anna");
-  facebook["FB_startuprequestids"] = "5";  // the request that Anna has tapped
-  // The game loads the request, and then Ben's profile. It uses the same empty path for both.
-  facebook["FB_api"][""] = {{"5", bensRequest}, {"response", {bensProfile}}};
+  const Record bensRequest = askFriendForKey(ben);
 
-  Device& anna = logIn("anna", "Android", facebook);
+  annasFacebook["FB_startuprequestids"] = "5";  // the request that Anna has tapped
+  // The game loads the request, and then Ben's profile. It uses the same empty path for both.
+  annasFacebook["FB_api"][""] = {{"5", bensRequest}, {"response", {bensProfile}}};
+  Device& anna = logIn("anna", "Android", annasFacebook);
   ASSERT_TRUE(textIsShown(anna, "Ben Thal asks for a free trophy key. Send him one?"));
   confirm(anna);
   EXPECT_EQ(ben.user().chestkeys(), keysBefore + 1);
+
+  closeGame(ben);
+  Device& bensNextGame = startAndLogIn("ben", "Android", bensFacebook);
+  const std::string notice =
+      "Anna Berg has sent you a trophy key. Use it to open trophy chests in the Trophy Room.";
+  EXPECT_TRUE(waitForText(bensNextGame, notice));
+}
+
+// On VKontakte, players choose in the game whom they invite. The second of Vera's friends has the id 2003.
+TEST_F(PeoplePlay, PlayersCanInviteAFriend) {
+  Device& vera = logIn("vera", "Android", answersOfDevice("vkontakte"));
+  const runtime::DisplayObject& freePlaceForFriend =
+      vera.client->screens.get<Screen_Lobby>().displayObject("wg_appfriends.wg_slot1");
+  click(vera, freePlaceForFriend);
+  wait(1s);
+  const gui::Button& secondFriend =
+      vera.client->dialogs.get<Dialog_UserSelector>().button("wg_slot2.btn_select");
+  const Record invitation = argumentsOf("VK_request", vera, [&] { click(vera, secondFriend); });
+  EXPECT_THAT(invitation[1], testing::Contains("2003"));
+
+  const std::string thanks =
+      "Your friend has received your invitation to the game! Thank you. You'll see your friend in the list "
+      "once the game is installed.";
+  EXPECT_TRUE(waitForText(vera, thanks));
 }
 
 // Anna and Ben are friends on Facebook.
