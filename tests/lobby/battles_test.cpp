@@ -159,13 +159,17 @@ struct BattlesTest : DelayedAnswers {
       EXPECT_LE(turnsSinceLastMove, 1) << "a turn is missing in " << testing::PrintToString(turns);
     }
   }
-  // Returns the turn of each move in Anna's last duel, as the server has recorded them, such as 0, 1, 1, 2.
-  std::vector<int> turnsOfRecordedMoves() {
+  // Returns the moves in Anna's last duel, as the server has recorded them, such as
+  // "0,0,turn,c_red_monk,0,5,w_red_hatchet;1,1,skip;".
+  std::string logOfLastDuel() {
     const std::string duelId = savedPlayer(anna)["duel"]["uuid"];
     const Record duel = server->database().find(server::Database::Table::duels, duelId).value();
-    const std::string log = duel["log"];  // such as "0,0,turn,c_red_monk,0,5,w_red_hatchet;1,1,skip;"
+    return duel["log"];
+  }
+  // Returns the turn of each of these moves, such as 0, 1, 1, 2.
+  std::vector<int> turnsOfRecordedMoves() {
     std::vector<int> turns;
-    for (const std::string& move : runtime::split(log, ";")) {
+    for (const std::string& move : runtime::split(logOfLastDuel(), ";")) {
       if (!move.empty()) turns.push_back(std::stoi(move));  // the number before the first comma
     }
     return turns;
@@ -647,30 +651,29 @@ TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
 
 // After two turns of their own, players can pass, which replaces a card in their hand. If the opponent's game
 // didn't learn the new card, it would reject the move that plays it.
-TEST_F(DuelsTest, opponentSeesEmotesAndPasses) {
+TEST_F(DuelsTest, opponentLearnsOfEmotesAndPasses) {
   const runtime::Point emotesButton{790, 670}, greeting{420, 285}, passButton{890, 670};
-  const auto canPass = [](const Device& player) { return textIsShown(player, "AVAILABLE"); };
-  random.seed(3);
-  while (duelIsRunning() && !canPass(anna) && !canPass(boris)) bothPlay(100ms);
-  ASSERT_TRUE(duelIsRunning());
-  Device &player = canPass(anna) ? anna : boris, &opponent = canPass(anna) ? boris : anna;
-
-  tap(player, emotesButton);
+  wait(10s);  // by then, the duel has begun
+  tap(anna, emotesButton);
   wait(1s);
-  tap(player, greeting);
-  wait(1s);  // the choice of emotes closes
-  const runtime::TextField* emote = findText(opponent.application->stage, "GOOD LUCK. HAVE FUN!");
+  tap(anna, greeting);
+  wait(1s);
+  const runtime::TextField* emote = findText(boris.application->stage, "GOOD LUCK. HAVE FUN!");
   ASSERT_TRUE(emote);
   const double middleOfScreen = 640;
   EXPECT_GT(emote->globalBounds().x, middleOfScreen) << "the other player's avatar is on the right";
 
-  EXPECT_FALSE(textIsShown(opponent, "YOUR TURN"));
-  tap(player, passButton);
-  EXPECT_TRUE(waitForText(opponent, "YOUR TURN"));
-
-  while (duelIsRunning()) bothPlay(1s);
-  EXPECT_THAT(opponent.log, testing::IsEmpty());
+  random.seed(3);
+  for (int taps = 0; taps < 5000 && duelIsRunning(); ++taps) {
+    for (Device* player : players()) tap(*player, passButton);  // does nothing while the player can't pass
+    bothPlay(100ms);
+  }
+  EXPECT_TRUE(waitForResult(anna));
+  EXPECT_TRUE(waitForResult(boris));
+  EXPECT_THAT(logOfLastDuel(), HasSubstr(",pass,"));
   expectNoFaultOfPlayersInServerLog();
+  EXPECT_THAT(anna.log, testing::IsEmpty());
+  EXPECT_THAT(boris.log, testing::IsEmpty());
 }
 
 // The opponent may have left because of the server's failure, so there is no winner.
