@@ -4,12 +4,13 @@
 #include <filesystem>
 #include <string>
 
-// Describes all views with their sample data, in English. This is a part of the result:
+// Describes all views with their sample data, in English. Buttons are in square brackets, pictures in angle
+// brackets:
 //
 //   screen_matchmaking
 //     <room_frost>
 //     [<mode_duel> PvP DUEL]
 //     [disabled: <mode_arena> ARENA]
 //
-// The result is the same on each machine and day. `folder` contains the program's files, see runtime::Files.
+// The text is the same on each machine and day. `folder` contains the program's files, see runtime::Files.
 std::string describeViews(const std::filesystem::path& folder = {});
