@@ -179,8 +179,8 @@ TEST(AllItemsDatabase, itemsAreNamed) {
   AllItemsDatabase items(cardDatabase());
   describeItems(items, english, ServerVariables());
   EXPECT_EQ(items.find("booster_3")->name, "Giant Booster");
-  EXPECT_EQ(items.find("mrank_3")->name, "rank\nknight");
-  EXPECT_EQ(items.find("shrd_executor")->name, "CARD\nSHARD");
+  EXPECT_EQ(items.find("mrank_3")->name, "Rank: Knight");
+  EXPECT_EQ(items.find("shrd_executor")->name, "Card Shard");
   EXPECT_EQ(items.find("shrd_scorpio")->name, "") << "only the shards of the factions' cards have a name";
 }
 
@@ -218,7 +218,7 @@ TEST(AllItemsDatabase, nextLoginReplacesTheAmountsInItemTexts) {
 
   variables.pack_amounts["chest_1"] = 800;
   describeItems(items, english, variables);
-  EXPECT_EQ(chest->name, "800\ncoins");
+  EXPECT_EQ(chest->name, "800 coins");
 }
 
 // Each category of achievements has three tiers, and so three bits. Rewards are named after their row and

@@ -144,7 +144,7 @@ class ItemTexts {
           core::FormatVerbalPrice(language_, CurrencyType::CURRENCY_COINS, amountIn(id),
                                   core::GrammaticalCase::nominative);  // such as "5 000 coins"
       InventorySKU& item = *items_.find(id);
-      item.name = core::OnTwoLines(coins);
+      item.name = coins;
       item.description = language_.tr(origin, {coins});
     }
   }
@@ -197,7 +197,7 @@ class ItemTexts {
                        "Collect %1 shards of a Faction Card to restore it."};
     for (const std::string& id : items_.factioncardshards) {
       InventorySKU& item = *items_.find(id);
-      item.name = language_.tr("ОСКОЛОК\nКАРТЫ", "CARD\nSHARD");
+      item.name = language_.tr("Осколок карты", "Card Shard");
       item.description = language_.tr(use, {variables_.CONQUEST_CARD_SHARDS_REQUIRED});
     }
   }
@@ -218,10 +218,10 @@ class ItemTexts {
                           "The rank '%1' increases all income in coins by %2%."};
     for (const std::string& id : items_.military_ranks) {
       auto& item = *items_.find<InventoryMilitaryRankSKU>(id);
-      const std::string_view rank = language_.tr(MilitaryRankType::names[item.rank]);
+      const std::string rank = runtime::capitalized(language_.tr(MilitaryRankType::names[item.rank]));
       const std::uint32_t bonus = variables_.military_rank_softcurrency_mod[item.rank];  // percent
-      item.name = language_.tr("звание\n%1", "rank\n%1", {rank});
-      item.description = language_.tr(effect, {runtime::capitalized(rank), bonus});
+      item.name = language_.tr("Звание: %1", "Rank: %1", {rank});
+      item.description = language_.tr(effect, {rank, bonus});
     }
   }
 
