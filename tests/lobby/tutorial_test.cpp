@@ -84,6 +84,17 @@ struct TutorialTest : LobbyFixture {
     stage.resize(width, height);
     wait(50ms);
   }
+  // Expects that the button can be tapped, and doesn't cover what the lesson points at.
+  void expectSkipButtonBesideControl() {
+    SCOPED_TRACE("step " + std::to_string(client.tutorial.steps_done()));
+    const runtime::TextField* label = findText(stage, "Skip\nthe lesson");
+    ASSERT_TRUE(label);
+    const runtime::Rectangle button = label->parent()->globalBounds();
+    const runtime::DisplayObject* tapped = stage.hit(button.center());
+    EXPECT_TRUE(tapped && label->parent()->contains(*tapped)) << "something covers the button";
+    const std::optional<runtime::Rectangle> control = client.tutorial.spot();
+    EXPECT_FALSE(control && control->intersects(button));
+  }
   // Begins the first duel and follows its tips up to the victory.
   void playFirstDuel() {
     tap(client.screens.get<Screen_Lobby>().btn_quick_match);
@@ -118,6 +129,7 @@ struct TutorialTest : LobbyFixture {
         retreat(device);
         ++missions;
       } else if (client.tutorial.stepRuns()) {
+        expectSkipButtonBesideControl();
         tap(whereLessonAsksToTap(device));
       }
       wait(600ms);

@@ -73,6 +73,7 @@ void Tutorial::Overlay::show(const Step& step, double time) {
   if (has_arrow) placeArrow(*step.spot, *step.arrow_angle, time);
   const std::shared_ptr<DisplayObject> target = step.target.lock();
   if (target) glow(*target, time);
+  placeSkipButton(step.spot);
 
   const bool is_dim = std::sin(6 * time) < 0;  // lets the request for a tap blink
   wg_tap_notification_.alpha = is_dim ? 0.4 : 1;
@@ -183,6 +184,15 @@ void Tutorial::Overlay::glow(DisplayObject& target, double time) {
 void Tutorial::Overlay::stopGlow(DisplayObject& target) {
   std::erase(target.filters, blink_);
   std::erase(target.filters, halo_);
+}
+
+// Places the button below the round ones, because it would cover the player's coins beside them. It is only
+// placed there if it would otherwise cover what the step points at, or the opponent's face in a battle.
+void Tutorial::Overlay::placeSkipButton(const std::optional<Rectangle>& spot) {
+  const bool covers_spot = spot && wg_skip_below_.globalBounds().intersects(*spot);
+  const bool is_beside = covers_spot || client_.battles.running();
+  const DisplayObject& place = is_beside ? wg_skip_beside_ : wg_skip_below_;
+  btn_skip_.setPosition({place.x, place.y});
 }
 
 // The reward

@@ -46,6 +46,7 @@ class Tutorial::Overlay : public runtime::Container {
   double darkness(bool has_spot) const;
   void placeArrow(const runtime::Rectangle& spot, double side, double time);
   void glow(runtime::DisplayObject& target, double time);
+  void placeSkipButton(const std::optional<runtime::Rectangle>& spot);
   void updateReward();
 
   Client& client_;
@@ -67,6 +68,9 @@ class Tutorial::Overlay : public runtime::Container {
               &btn_fullscreen_ = wg_control_.child("btn_fullscreen"),
               &btn_sound_turnon_ = wg_control_.child("btn_sound_turnon"),
               &btn_sound_turnoff_ = wg_control_.child("btn_sound_turnoff");
+  // The two places of `btn_skip_`, below the round buttons and beside them
+  const runtime::DisplayObject &wg_skip_below_ = wg_control_.child("wg_skip_below"),
+                               &wg_skip_beside_ = wg_control_.child("wg_skip_beside");
 };
 
 }  // namespace lobby
