@@ -186,8 +186,8 @@ void Tutorial::Overlay::stopGlow(DisplayObject& target) {
   std::erase(target.filters, halo_);
 }
 
-// Places the button below the round ones, because it would cover the player's coins beside them. It is only
-// placed there if it would otherwise cover what the step points at, or the opponent's face in a battle.
+// Places the button below the round ones, where it doesn't cover the player's coins. It is only placed beside
+// them if it would otherwise cover what the step points at, or the opponent's face in a battle.
 void Tutorial::Overlay::placeSkipButton(const std::optional<Rectangle>& spot) {
   const bool covers_spot = spot && wg_skip_below_.globalBounds().intersects(*spot);
   const bool is_beside = covers_spot || client_.battles.running();
