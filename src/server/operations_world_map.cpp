@@ -28,13 +28,14 @@ namespace server {
 
 static constexpr char savedWorld[] = "worldmap";  // field of a player's record
 
-// The client begins to explore now, and reports the result with its next commit.
-static void beginExploring(Player& player) { player.record["explores"] = {{"since", player.now}}; }
+// The last visit to the map: when it began, and since when the client explores what it will commit next.
+// Times are in milliseconds of the game clock.
+static constexpr char visit[] = "explores", visitBegan[] = "loaded", exploresSince[] = "since";
 
 // Returns the player's map, from which the client continues.
 static Record loadWorldMap(const Request& request) {
   Player& player = request.player();
-  beginExploring(player);
+  player.record[visit] = {{visitBegan, player.now}, {exploresSince, player.now}};
   RevivedBosses revivedBosses(player);
   revivedBosses.letDie(request["lost_to"]);  // null if no boss has beaten the player since the last visit
 
@@ -58,10 +59,11 @@ static Record resetWorldMap(const Request& request) {
   return Record::object();
 }
 
-// How many exploration points the player can have, more with VIP, and how fast they regenerate
-static lobby::RegeneratingPool::Rate explorationRate(const Player& player) {
+// How many exploration points the player can have had at once since this time, more with VIP, and how fast
+// they regenerate
+static lobby::RegeneratingPool::Rate explorationRate(const Player& player, double since) {
   const lobby::ServerVariables& variables = player.rules.variables;
-  const int factor = player.vip() ? variables.vip_params.cap_mult : 1;
+  const int factor = player.hadVipSince(since) ? variables.vip_params.cap_mult : 1;
   const int limit = variables.EXPLORATION_POINTS_CAP * factor;
   return {.cap = static_cast<std::uint32_t>(limit),
           .period = static_cast<double>(variables.EXPLORATION_POINTS_REGEN_SEC)};
@@ -145,12 +147,18 @@ static std::vector<PackedCell> readQueue(const Record& text) {
   return cells;
 }
 
+// Returns a time of the last visit, or the present one if the client has never loaded the map.
+static double timeOfVisit(const Player& player, const char* field) {
+  const Record& time = member(member(player.record, visit), field);
+  return time.is_null() ? player.now : toNumber(time);
+}
+
 // Pays for the explored cells. The points may have regenerated since the exploration began.
 static void payExploration(Player& player, std::uint32_t points) {
-  const Record& begun = member(member(player.record, "explores"), "since");
-  const bool isKnown = !begun.is_null();  // false if the client has never loaded the map
-  const double exploringSince = isKnown ? toNumber(begun) : player.now;
-  spendPoints(player, "expts", points, explorationRate(player), exploringSince);
+  // VIP may have ended during the visit. Without a connection, the client commits later what the player has
+  // explored before, sometimes in several parts.
+  const lobby::RegeneratingPool::Rate rate = explorationRate(player, timeOfVisit(player, visitBegan));
+  spendPoints(player, "expts", points, rate, timeOfVisit(player, exploresSince));
 }
 
 // Saves the cells that the player has changed since the last commit, after checking that this was possible.
@@ -176,7 +184,7 @@ static Record commitWorldMap(const Request& request) {
     rejectUnless(revivedBosses.isAnyIn(changedCells), "there is no dead boss");
   }
   player.record[savedWorld] = world.record();
-  beginExploring(player);
+  player.record[visit][exploresSince] = player.now;
   return Record::object();
 }
 

@@ -265,11 +265,13 @@ void Player::setDeck(const lobby::DeckPreset& deck) {
 
 // VIP, league and rating
 
-bool Player::vip() const {
+bool Player::vip() const { return hadVipSince(now); }
+
+bool Player::hadVipSince(double time) const {
   // Bonus days follow the others.
   const double bonusDays = toNumber(member(user(), UserKey::VIP_BONUS_DAYS));
   const double end = toNumber(member(session(), UserKey::VIP_ENDS_MS)) + bonusDays * core::MS_IN_DAY;
-  return end > now;
+  return end > time;
 }
 
 double Player::prolongVip(std::uint32_t days) {

@@ -97,6 +97,7 @@ class Player {
 
   // VIP is a status for a limited time, with some advantages. Returns whether the player has it now.
   bool vip() const;
+  bool hadVipSince(double time) const;    // at any moment since then, in milliseconds of the game clock
   double prolongVip(std::uint32_t days);  // returns its new end, in milliseconds of the game clock
 
   std::uint32_t league() const;

@@ -966,6 +966,25 @@ TEST_F(WorldMapOperationsTest, PlayersWithVipHaveTwiceAsManyExplorationPoints) {
   EXPECT_FALSE(device.explore(2 * 20)) << "no points are left";
 }
 
+// A phone without a connection reports late what the player has explored, and in two parts. By then, VIP has
+// ended.
+TEST_F(WorldMapOperationsTest, FieldsExploredWithVipAreSavedAfterItsEnd) {
+  constexpr std::uint32_t usualPoints = 20, pointsWithVip = 2 * usualPoints;
+  const Record inOneMinute = 60e3;  // milliseconds after the registration
+  editPlayer("anna", [&](Record& player) { player["session"]["vip_ends_ms"] = inOneMinute; });
+  loadMap();
+  skipTime(2min);
+  EXPECT_TRUE(device.explore(0));
+  EXPECT_TRUE(device.exploreTogether(/*firstField=*/1, /*count=*/pointsWithVip - 1));
+  EXPECT_FALSE(device.explore(pointsWithVip)) << "even with VIP, the player had no more points";
+
+  skipTime(24h);  // until all points have regenerated
+  Device nextDay{logIn("anna")};
+  nextDay.client.request("worldmap: load");
+  EXPECT_FALSE(nextDay.exploreTogether(/*firstField=*/pointsWithVip, /*count=*/usualPoints + 1));
+  EXPECT_TRUE(nextDay.exploreTogether(/*firstField=*/pointsWithVip, /*count=*/usualPoints));
+}
+
 // The player explores on a phone, which reports it only after a tablet has reported its own changes. The
 // states of each field are merged: explored replaces reachable, and reachable replaces misty. A field that a
 // boss has locked is reachable if the player has found another way.
