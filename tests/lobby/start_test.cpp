@@ -70,10 +70,13 @@ TEST_F(StartTest, restartFindsTheSamePlayerAndReportsOnlyNewEvents) {
   Device& otto = startAndLogIn("otto");
   EXPECT_NE(otto.user().qvuid(), player) << "each device should have a player of its own";
 
+  const std::string randomNumber = anna.client->session->encounter_roll_rng.toString();
   closeGame(anna);
   std::filesystem::remove(folder / "anna/reports");  // so that it only contains those of the next start
   Device& annaAfterRestart = startAndLogIn("anna");
   EXPECT_EQ(annaAfterRestart.user().qvuid(), player);
+  EXPECT_NE(annaAfterRestart.client->session->encounter_roll_rng.toString(), randomNumber)
+      << "a restart shouldn't repeat what the player finds on the world map";
   EXPECT_THAT(reportedEvents("anna"), ElementsAre("Hit"));
 }
 

@@ -2,6 +2,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <nlohmann/json.hpp>
+#include <numbers>
 
 #include "gui_fixture.h"
 #include "lobby/worldmap/world_map_widget.h"
@@ -464,6 +465,16 @@ TEST_F(WarView, clanWarMapSurvivesALostGraphicsDeviceAndFollowsThePlayers) {
 
   war.players[0].setTime(0.5);  // half of the way to the player's second cell
   EXPECT_FALSE(picture() == before) << "the player should be shown at another place";
+}
+
+// Each player's sign shows the player's power. This one had more of it when the war began.
+TEST_F(WarView, clanWarMapShowsThePowerAtTheSelectedTime) {
+  war.players[3].setTime(0);
+  const std::vector<std::uint32_t> withPresentPower = picture();  // signs are drawn again a moment later
+
+  constexpr Seconds pulse{2 * std::numbers::pi / 3};  // everything else then looks the same again
+  advanceGameClock(pulse);
+  EXPECT_GT(largestDifference(picture(), withPresentPower), 3) << "not only rounding errors";
 }
 
 }  // namespace
