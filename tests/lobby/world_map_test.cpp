@@ -8,6 +8,7 @@
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen_deck.h"
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_worldmap.h"
@@ -113,13 +114,16 @@ struct WorldMapTest : WithAdverts {
     ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
     wait(1s);
   }
-  // Closes the dialogs that show what the player has found.
-  void closeFinds() {
+  // Closes the dialogs that show what the player has found, and returns their number.
+  std::uint32_t closeFinds() {
+    std::uint32_t count = 0;
     wait(1s);
     while (client.frame.modalDialog()) {  // a miner may be found, too
       tap(client.dialogs.get<Dialog_CollectedResources>().btn_close);
+      ++count;
       wait(1s);
     }
+    return count;
   }
 
  private:
@@ -130,7 +134,7 @@ struct WorldMapTest : WithAdverts {
 TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
   saveDiscoveredCells({{northOfCastle, goldMine}});
   setNextDiscovery(nothing);
-  const std::uint32_t points = user().explorationPoints(), coins = device.coins();
+  const std::uint32_t points = user().explorationPoints(), coins = device.coins(), miners = user().miners();
   const Panel_LobbyTop& lobbysTopPanel = client.screens.get<Panel_LobbyTop>();
 
   openMap();
@@ -139,8 +143,10 @@ TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
   EXPECT_EQ(user().explorationPoints(), points - 1) << "exploring a cell should cost a point";
   tapCell(northOfCastle);
   ASSERT_TRUE(waitForDialog<Dialog_CollectedResources>(device));
-  closeFinds();
+  const std::uint32_t shownFinds = closeFinds();
   EXPECT_GT(device.coins(), coins) << "the player should receive the mine's coins";
+  const std::uint32_t newMiners = user().miners() - miners;  // none or one, at random
+  EXPECT_EQ(shownFinds, 1 + newMiners) << "each find should have a dialog";
 
   leaveMap();
   EXPECT_TRUE(lobbysTopPanel.visible);
@@ -312,6 +318,41 @@ TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
   EXPECT_FALSE(mapIsShown()) << "the map should close at once, since there is no discovered cell to be saved";
 }
 
+// The player has explored the whole map. Each visit begins with the question whether to reset it.
+TEST_F(WorldMapTest, exploredMapIsOnlyResetWithThePlayersConsent) {
+  editPlayerOnServer(user().qvuid(), [](server::Player& player) {
+    constexpr Cell explored{.state = Cell::STATE_DISCOVERED};
+    Record& savedCells = player.record["worldmap"] = Record::array();
+    for (int column = 0; column < 64; ++column) {
+      for (int row = 0; row < 64; ++row) {
+        savedCells.push_back(CellWord::PackCellWithCoords(explored.storageValue(), column, row));
+      }
+    }
+  });
+  const std::uint32_t points = user().explorationPoints();
+  // Opens the map, and answers whether to reset it.
+  const auto openMapAndAnswer = [&](const char* answer) {
+    client.navigator.showWorldMap();
+    ASSERT_TRUE(waitForButton(device, answer));
+    wait(1s);
+    tap(device, answer);
+    ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
+    wait(1s);
+  };
+  openMapAndAnswer("NO");
+  tapCell(southOfCastle);
+  EXPECT_EQ(user().explorationPoints(), points) << "the cell should still be explored";
+  leaveMap();
+
+  setNextDiscovery(nothing);
+  openMapAndAnswer("YES");
+  tapCell(southOfCastle);
+  EXPECT_EQ(user().explorationPoints(), points - 1) << "the cell should be unexplored again";
+  leaveMap();
+
+  openMap();  // without the question
+}
+
 // When the player taps the boss, the client first has to load the player's data again. Then the fight begins.
 // The player doesn't tap in it. After three missed turns, the side with more health wins. This is the player,
 // because a boss so near the castle is weak.
@@ -328,6 +369,25 @@ TEST_F(WorldMapTest, oneTapOnABossStartsAFightThatLeadsBackToTheMap) {
   wait(1s);
   tap(client.dialogs.get<Dialog_BossResults>().btn_close);
   EXPECT_TRUE(waitForScreen<Screen_WorldMap>(device));
+}
+
+// The player's deck lacks a card, and bosses can only be fought with a complete one.
+TEST_F(WorldMapTest, mapReturnsAfterTheDeckWasCompletedForABoss) {
+  saveDiscoveredCells({{northOfCastle, bossWithRunes}});
+  user().currentDeck().setCardsNumber("c_red_musketer", 4);  // instead of 5
+  openMap();
+  tapCell(northOfCastle);
+  ASSERT_TRUE(waitForButton(device, "YES"));  // opens the deck
+  wait(1s);
+  tap(device, "YES");
+  ASSERT_TRUE(waitForScreen<Screen_Deck>(device));
+  wait(1s);
+  const Screen_Deck& deck = client.screens.get<Screen_Deck>();
+  tap(dynamic_cast<gui::Symbol&>(*deck.first_unit_card_slot).button("btn_increase"));
+  tap(deck.btn_back);
+  ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
+  wait(1s);
+  defeatBoss();
 }
 
 // Bosses block the cells around them. The player finds one to the north of the castle.
