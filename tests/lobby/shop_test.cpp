@@ -4,10 +4,13 @@
 #include "lobby/screens/dialog_lottery.h"
 #include "lobby/screens/screen_bank.h"
 #include "lobby/screens/screen_booster.h"
+#include "lobby/screens/screen_deck.h"
 #include "lobby/screens/screen_lobby.h"
+#include "lobby/screens/screen_raid.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby_fixture.h"
 #include "platform/local_extension.h"
+#include "server/store.h"
 #include "views_fixture.h"
 
 namespace lobby {
@@ -19,6 +22,12 @@ struct ShopPlay : LobbyFixture {
   const std::filesystem::path receipts = folder / "anna/purchases";  // on Anna's device
 
   ShopPlay() { restartServerForPlayersLike("rich"); }
+  // For `restartServerWith`: new players aren't VIP, unlike the sample player.
+  static void endVip(Record& settings) {
+    Record& rich = settings["players"]["rich"];
+    rich["session"].erase("vip_ends_ms");
+    rich["user"].erase("vip_bonus_days");
+  }
   Device& logIn() {
     Device& device = startAndLogIn("anna");
     wait(2s);
@@ -72,11 +81,14 @@ struct ShopPlay : LobbyFixture {
     connection = std::make_unique<Connection>(port.number);
     restartServer();  // tells devices to connect to the address of `connection`
   }
-  // Puts the receipt of a payment for 50 emeralds on Anna's device, as the store does.
-  void saveReceipt(const std::string& id, const std::string& player) const {
+  // Returns the store's receipt of a payment for 50 emeralds.
+  static Record receiptOf(const std::string& id, const std::string& player) {
     const std::string payer = "io;" + player + ";USD;99";  // the player's network and id, and 99 cents
-    const Record receipt{{"id", id}, {"product", "emeralds.0"}, {"payload", payer}};
-    std::ofstream(receipts / (id + ".receipt")) << receipt;
+    return {{"id", id}, {"product", "emeralds.0"}, {"payload", payer}};
+  }
+  // Puts such a receipt on Anna's device, as the store does.
+  void saveReceipt(const std::string& id, const std::string& player) const {
+    std::ofstream(receipts / (id + ".receipt")) << receiptOf(id, player);
   }
   // Returns how many purchases of emeralds Anna's device has reported to analytics.
   long reportedPurchases() const { return std::ranges::count(reportedEvents("anna"), "TotalHardPurchased"); }
@@ -138,6 +150,24 @@ TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
   tap(device, "BACK");
   wait(2s);
   EXPECT_TRUE(isBankClosed) << "the player should be able to go on";
+}
+
+// Other players get shards of a card that they lack.
+TEST_F(ShopPlay, PlayersWithAllCardsGetEmeraldsAsAGift) {
+  constexpr std::uint32_t emeraldsInPackage = 500 + 150, emeraldsInGift = 60;
+  Device& device = logIn();
+  editPlayerOnServer(device.user().qvuid(), [](server::Player& player) {
+    for (const std::string& card : player.missingTierlessUnits()) player.addItem(card);
+  });
+  device.client->requests.renewSession();
+  openBank(device);
+  openSecondPageOfBank(device);
+  pay(device, "9.99 $");
+  ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
+  wait(1s);
+  tap(device, "OK");
+  EXPECT_TRUE(waitForText(device, "The gift contained a pile of emeralds!"));
+  EXPECT_EQ(device.emeralds(), initialEmeralds + emeraldsInPackage + emeraldsInGift);
 }
 
 // The starter pack contains 5000 coins, catalysts and cards.
@@ -284,6 +314,29 @@ TEST_F(ShopPlay, PaymentIsDeliveredAfterAServerFailure) {
   EXPECT_EQ(device.emeralds(), initialEmeralds + emeraldsInPackage);
 }
 
+// The store needs so long to credit the payment that the game stops asking for it.
+TEST_F(ShopPlay, PaymentThatIsCreditedLateIsDeliveredAfterANotice) {
+  constexpr std::uint32_t emeraldsInPackage = 50;
+  Device& device = logIn();
+  const std::string player = device.client->session->user_profile.uid;
+  openBank(device);
+  auto& store = dynamic_cast<platform::LocalExtension&>(device.client->extension());
+  store.answerStoreCall = [](auto&, auto&, auto& answer) {  // the player pays at once
+    const std::string noReceipt;
+    answer(&noReceipt);
+    return true;
+  };
+  tap(device, "0.99 $");
+  ASSERT_TRUE(waitForText(device, "PROCESSING..."));
+  wait(1s);
+  tap(device, "OK");
+
+  server->game().runTransaction([&] { server::bookPayment(server->game(), receiptOf("late", player)); });
+  device.client->requests.renewSessionWhenFree();  // as at midnight
+  ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
+  EXPECT_EQ(device.emeralds(), initialEmeralds + emeraldsInPackage);
+}
+
 // The game has crashed after two payments, each for 50 emeralds. Their receipts are still on the device,
 // since the game only deletes them when the server has confirmed them. A third receipt is incomplete.
 TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
@@ -368,22 +421,56 @@ TEST_F(ShopPlay, CrackedDragonEggIsGone) {
   EXPECT_FALSE(egg.visible) << "the next egg should take hours";
 }
 
-// The player has one ticket, and wins 5 exploration points.
-TEST_F(ShopPlay, LastLotteryTicketWinsAPrize) {
-  restartServerWith([](Record& settings) {
-    settings["players"]["rich"]["user"]["lottery_tickets"] = 1;
-    Record& prizes = settings["rules"]["lottery"]["prizes"];
-    for (Record& prize : prizes) prize["chance"] = 0;
-    prizes["expts_small"]["chance"] = 1;  // the only prize that can be won
-    for (const char* card : {"black_card", "conquest_card", "fused_unit_reachable", "fused_unit_top"}) {
-      prizes.erase(card);  // leaves twelve prizes, which are all on the wheel
-    }
-  });
+// The player has one ticket for the lottery. The only prize that can be won are 5 exploration points.
+struct LastTicketPlay : ShopPlay {
+  LastTicketPlay() {
+    restartServerWith([](Record& settings) {
+      settings["players"]["rich"]["user"]["lottery_tickets"] = 1;
+      Record& prizes = settings["rules"]["lottery"]["prizes"];
+      for (Record& prize : prizes) prize["chance"] = 0;
+      prizes["expts_small"]["chance"] = 1;
+      for (const char* card : {"black_card", "conquest_card", "fused_unit_reachable", "fused_unit_top"}) {
+        prizes.erase(card);  // leaves twelve prizes, which are all on the wheel
+      }
+    });
+  }
+};
+
+TEST_F(LastTicketPlay, LastLotteryTicketWinsAPrize) {
   Device& device = logIn();
   const std::uint32_t pointsBefore = device.user().explorationPoints();
   tap(device, openLottery(device).btn_spin);
   EXPECT_TRUE(waitUntil([&] { return device.user().lotteryTickets() == 0; }));
   EXPECT_EQ(device.user().explorationPoints(), pointsBefore + 5);
+}
+
+TEST_F(LastTicketPlay, SpinWithoutTicketsOffersToBuySome) {
+  constexpr std::uint32_t boughtTickets = 5;
+  Device& device = logIn();
+  const Dialog_Lottery& wheel = openLottery(device);
+  tap(device, wheel.btn_spin);  // uses up the ticket
+  wait(13s);                    // until the wheel has stopped
+  tapCloseButtons(device);
+  const auto acceptOffer = [&] {
+    tap(device, wheel.btn_spin);
+    ASSERT_TRUE(waitForText(device, "TICKETS"));
+    wait(1s);
+    tap(device, "YES");
+    ASSERT_TRUE(waitForText(device, "TEST STORE"));
+    wait(1s);
+  };
+  acceptOffer();
+  tap(device, "NO");
+  wait(1s);
+  EXPECT_FALSE(textIsShown(device, "TICKETS")) << "after cancelling the payment, nothing should be offered";
+
+  acceptOffer();
+  tap(device, "BUY");
+  ASSERT_TRUE(waitForText(device, "YOUR LOTTERY TICKETS"));
+  wait(1s);
+  tap(device, "OK");
+  EXPECT_TRUE(waitUntil([&] { return device.user().lotteryTickets() < boughtTickets; }))
+      << "the wheel should turn at once";
 }
 
 TEST_F(ShopPlay, LotteryWheelShowsTheNextPrizesAfterASpin) {
@@ -408,16 +495,22 @@ TEST_F(ShopPlay, BoughtLotteryTicketsAreAddedToOthers) {
 }
 
 TEST_F(ShopPlay, ItemsBoughtForEmeraldsAreDeliveredAtOnce) {
+  restartServerWith(endVip);
   Device& device = logIn();
-  for (const ShopItemType category : {ShopItemType::CATEGORY_CATALYSTS, ShopItemType::CATEGORY_ELIXIRS}) {
+  for (const ShopItemType category :
+       {ShopItemType::CATEGORY_CATALYSTS, ShopItemType::CATEGORY_ELIXIRS, ShopItemType::CATEGORY_VIP}) {
     const std::uint32_t emeraldsBefore = device.emeralds();
     openShop(device, category);
+    tap(device, device.client->screens.get<Screen_Shop>().button("wg_slot1.btn_info"));
+    EXPECT_TRUE(waitForText(device, "DESCRIPTION"));
+    tapCloseButtons(device);
     buyFirstItem(device);
     ASSERT_TRUE(waitUntil([&] { return device.emeralds() < emeraldsBefore; }));
     wait(1s);
     expectSameAfterNewLogin(*device.client);  // the server has delivered the same items
     tapCloseButtons(device);
   }
+  EXPECT_TRUE(device.user().vipAccountActive());
 }
 
 // The player needs more rating for the top league, and lacks fusion cards of both orders.
@@ -435,6 +528,20 @@ TEST_F(ShopPlay, RatingPackageLeadsToTheTopLeague) {
   EXPECT_TRUE(shop.displayObject("wg_slot3").visible) << "all three packages should be offered";
   buyFirstItem(device);
   EXPECT_TRUE(waitUntil([&] { return device.user().league() == topLeague; }));
+}
+
+// The player has some of the 20 cards that are made by a first fusion.
+TEST_F(ShopPlay, FusionPackageContainsAllMissingCardsAndLeadsToTheDeck) {
+  restartServerWith(
+      [](Record& settings) { settings["players"]["rich"]["user"]["free_hard_currency"] = 2500; });
+  Device& device = logIn();
+  openShop(device, ShopItemType::CATEGORY_PACKS);
+  buyFirstItem(device);
+  ASSERT_TRUE(waitForText(device, "CONGRATULATIONS!"));
+  EXPECT_THAT(device.user().missingCards(rules->items.fuse1_cards), testing::IsEmpty());
+  wait(1s);
+  tap(device, "YES");
+  EXPECT_TRUE(waitForScreen<Screen_Deck>(device));
 }
 
 TEST_F(ShopPlay, PlayerIsToldThatTheStoreIsClosed) {
@@ -550,6 +657,19 @@ TEST_F(VideoPlay, ServerRejectsVideosWithoutPoints) {
   EXPECT_TRUE(waitForText(device, "LATER")) << "a notice should ask the player to come back later";
 }
 
+TEST_F(VideoPlay, VideoRestoresAllRaidAttempts) {
+  constexpr std::uint32_t mostAttempts = 2 * 5;  // VIP doubles them
+  Device& device = logIn();
+  while (device.user().raidTrials() > 0) device.user().consumeRaidTrial();
+  device.client->navigator.searchRaid();
+  ASSERT_TRUE(waitForScreen<Screen_Raid>(device));
+  wait(1s);
+  tap(device, device.client->screens.get<Screen_Raid>().btn_raids_rewads);
+  acceptOfferOfVideo(device);
+  EXPECT_TRUE(waitForText(device, "Thanks for watching! Your raid attempts are restored."));
+  EXPECT_EQ(device.user().raidTrials(), mostAttempts);
+}
+
 // The server can't be reached when the video ends, and runs again a second later.
 TEST_F(VideoPlay, VideosRewardSurvivesAServerFailure) {
   Device& device = logIn();
@@ -570,11 +690,7 @@ TEST_F(VideoPlay, VideosRewardSurvivesAServerFailure) {
 struct SubscriptionPlay : ShopPlay {
   SubscriptionPlay() {
     sellsSubscriptions = true;
-    restartServerWith([](Record& settings) {  // the sample player is a VIP already
-      Record& rich = settings["players"]["rich"];
-      rich["session"].erase("vip_ends_ms");
-      rich["user"].erase("vip_bonus_days");
-    });
+    restartServerWith(endVip);
   }
   static bool isVip(const Device& device) { return device.user().vipAccountActive(); }
   // Chooses the subscription on the shop's VIP page. The store then asks the player to confirm the payment.
