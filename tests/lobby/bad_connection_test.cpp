@@ -10,14 +10,16 @@
 #include "lobby/battles/duels.h"
 #include "lobby/battles/matchmaking.h"
 #include "lobby/data/login_data.h"
+#include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/events/daily_bonus.h"
 #include "lobby/lessons/finished_lessons.h"
+#include "lobby/screens/dialog_lottery.h"
 #include "lobby/screens/screen_matchmaking.h"
 #include "lobby/screens/screen_raid.h"
-#include "tests/lobby/bad_connection_fixture.h"
+#include "tests/lobby/views_fixture.h"
 
 namespace lobby {
 namespace {
@@ -373,6 +375,78 @@ TEST_F(BadConnectionTest, RaidWhoseAnswerGotLostCostsNoAttempt) {
   ASSERT_TRUE(waitForBattleToLoad());
   EXPECT_EQ(attemptsOnServer(), attempts - 1) << "now only the second raid should count";
   EXPECT_EQ(user().raidTrials(), attempts - 1) << "the client should know the attempts that are left";
+}
+
+// A player has one ticket for the lottery. The server draws a prize, but the answer gets lost. Then the
+// client updates the player's data, which contain the prizes of the next spin.
+struct LostSpinTest : BadConnectionTest {
+  // The prize, which can only be won once: it is the only card of its kind that the player lacks.
+  const std::string card = "c_yellow_ogre";
+
+  LostSpinTest() {
+    closeGame();
+    hasDailyBonus = false;
+    restartServerWith([](Record& settings) {
+      Record& player = settings["players"]["rich"]["user"];
+      player["lottery_tickets"] = 1;
+      for (const char* owned : {"c_red_mekka", "c_green_minotaur"}) {
+        player["inv_items"]["items"][owned] = {{"N", 1}, {"L", 0}};
+      }
+      Record& prizes = settings["rules"]["lottery"]["prizes"];
+      for (const char* other : {"black_card", "conquest_card", "fused_unit_reachable"}) prizes.erase(other);
+      for (auto& [name, prize] : prizes.items()) prize["chance"] = 0;
+      prizes["fused_unit_top"]["chance"] = 1;
+    });
+    logIn("lotte");
+    client->navigator.showLottery();
+    wait(1s);
+    actAndLoseAnswer([&] { spin(); });
+    updatePlayersData();
+    EXPECT_EQ(user().lotteryTickets(), 0u) << "the server should have drawn a prize";
+  }
+  const Dialog_Lottery& wheel() const { return client->screens.get<Dialog_Lottery>(); }
+  void spin() { tap(*device, wheel().btn_spin); }
+  // Lets the client fetch the player's data, as at midnight.
+  void updatePlayersData() {
+    client->requests.renewSessionWhenFree();
+    EXPECT_TRUE(waitUntil([&] { return !client->requests.isRenewalScheduled(); }));
+  }
+};
+
+TEST_F(LostSpinTest, LotteryPrizeWhoseAnswerGotLostIsShownAfterTheNextTap) {
+  spin();
+  wait(5s);
+  EXPECT_FALSE(textIsShown(*device, "FORTUNE!")) << "the wheel should turn first";
+  ASSERT_TRUE(waitForText(*device, "FORTUNE!")) << "the player should win without another ticket";
+  wait(1s);
+  tap(*device, "OK");
+  EXPECT_TRUE(waitForDialog<Dialog_CardInfo>(*device)) << "the card should be shown";
+  EXPECT_TRUE(user().inventoryCard(card));
+  EXPECT_THAT(device->log, testing::IsEmpty());
+}
+
+// On another device, the wheel had other prizes when the player won the card.
+TEST_F(LostSpinTest, LotteryPrizeThatIsntOnTheWheelIsShownAtOnce) {
+  editPlayerOnServer([](server::Player& player) {
+    Record& answerToSpin = player.record["answers"].back()[2];  // after the request's number and name
+    answerToSpin["prize_type"] = "conquest_card";
+  });
+  spin();
+  EXPECT_TRUE(waitForText(*device, "FORTUNE!"));
+}
+
+// Any other request gives up the spin, so the player can't repeat it.
+TEST_F(LostSpinTest, LotteryShowsTheNextPrizesOnceALostSpinIsGivenUp) {
+  syncWithServer();
+  const std::string nextWheel = ViewsFixture::textOf(wheel());
+  spin();
+  EXPECT_TRUE(waitForText(*device, "TICKETS")) << "the next spin should cost a ticket";
+  closeDialogs();
+
+  client->frame.leaveScreen();
+  client->navigator.showLottery();  // requests the prizes from the server
+  wait(1s);
+  EXPECT_EQ(ViewsFixture::textOf(wheel()), nextWheel);
 }
 
 // Ruth searches for an opponent, but is told that the server doesn't answer. Later, the server handles her

@@ -27,6 +27,7 @@ class Decisions {
   void cancel();       // gives up the unanswered decision, if there is one
   void cancelIfOld();  // only if the player hasn't repeated it for a minute
   bool isAnyUnanswered() const { return unanswered_.has_value(); }
+  const std::optional<NumberedRequest>& unanswered() const { return unanswered_; }
 
   // To be called if the last answered decision has paid for a battle. It is also given up if the game is
   // closed before the battle ends; the server then returns what the player has paid.

@@ -81,6 +81,15 @@ void Requests::markBattleStarted() { unanswered_->decisions().markBattleStarted(
 void Requests::markBattleEnded() { unanswered_->decisions().markBattleEnded(); }
 void Requests::cancelUnanswered() { unanswered_->decisions().cancel(); }
 
+std::optional<runtime::Record> Requests::unansweredCommand(const std::string& category,
+                                                           const std::string& cmd) const {
+  const std::optional<NumberedRequest>& decision = unanswered_->decisions().unanswered();
+  const bool is_this_command = decision && decision->cmd == category + ".commands" &&
+                               runtime::member(decision->params, "command") == cmd;
+  if (!is_this_command) return std::nullopt;
+  return decision->params;
+}
+
 // The session
 
 bool Requests::isSynced() const { return unanswered_->isSynced(); }

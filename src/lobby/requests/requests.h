@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "runtime/record.h"
@@ -61,6 +62,9 @@ class Requests {
   void markBattleStarted();
   void markBattleEnded();
   void cancelUnanswered();  // drops the unanswered decision; if the player repeats it, it is a new request
+  // Returns the parameters of this command if it is the unanswered decision; otherwise not set. With the same
+  // parameters, `modalCommand` repeats it.
+  std::optional<runtime::Record> unansweredCommand(const std::string& category, const std::string& cmd) const;
 
   // Whether all reports have been answered and the session is up to date. `trySync` also sends what is
   // pending if not.

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -32,7 +33,8 @@ class Lottery {
   void showCard(const InventoryItem& card, std::function<void()> on_close);
   void buyTickets(const std::function<void()>& on_end);
   void spin();
-  void onSpun(const runtime::RecordPtr& answer, std::uint32_t price);
+  std::optional<runtime::Record> unansweredSpin() const;
+  void onSpun(const runtime::RecordPtr& answer);
   void offerTickets(std::uint32_t spin_price);
   void creditPrize(const runtime::Record& answer);
   void creditCard(const std::string& id);
