@@ -114,16 +114,13 @@ struct WorldMapTest : WithAdverts {
     ASSERT_TRUE(waitForScreen<Screen_WorldMap>(device));
     wait(1s);
   }
-  // Closes the dialogs that show what the player has found, and returns their number.
-  std::uint32_t closeFinds() {
-    std::uint32_t count = 0;
+  // Closes the dialogs that show what the player has found.
+  void closeFinds() {
     wait(1s);
     while (client.frame.modalDialog()) {  // a miner may be found, too
       tap(client.dialogs.get<Dialog_CollectedResources>().btn_close);
-      ++count;
       wait(1s);
     }
-    return count;
   }
 
  private:
@@ -134,7 +131,7 @@ struct WorldMapTest : WithAdverts {
 TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
   saveDiscoveredCells({{northOfCastle, goldMine}});
   setNextDiscovery(nothing);
-  const std::uint32_t points = user().explorationPoints(), coins = device.coins(), miners = user().miners();
+  const std::uint32_t points = user().explorationPoints(), coins = device.coins();
   const Panel_LobbyTop& lobbysTopPanel = client.screens.get<Panel_LobbyTop>();
 
   openMap();
@@ -143,10 +140,14 @@ TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
   EXPECT_EQ(user().explorationPoints(), points - 1) << "exploring a cell should cost a point";
   tapCell(northOfCastle);
   ASSERT_TRUE(waitForDialog<Dialog_CollectedResources>(device));
-  const std::uint32_t shownFinds = closeFinds();
+  wait(1s);
+  tap(client.dialogs.get<Dialog_CollectedResources>().btn_close);
+  wait(1s);
+  const bool hasFoundMiner = user().miners() > 0;  // at random
+  const bool isMinerAnnounced = client.frame.modalDialog() != nullptr;
+  EXPECT_EQ(isMinerAnnounced, hasFoundMiner);
+  closeFinds();
   EXPECT_GT(device.coins(), coins) << "the player should receive the mine's coins";
-  const std::uint32_t newMiners = user().miners() - miners;  // none or one, at random
-  EXPECT_EQ(shownFinds, 1 + newMiners) << "each find should have a dialog";
 
   leaveMap();
   EXPECT_TRUE(lobbysTopPanel.visible);
