@@ -42,7 +42,7 @@ BossRewards::Reward BossRewards::choose(const Cell& boss, const WorldMap& map) c
 
 void BossRewards::take(const Reward& reward, const Record& answer) {
   User& user = client_.session->user;
-  user.consumeBonusHP();  // the additional health point was only for this fight
+  user.consumeBonusHP();  // a victory uses up the additional health point
   ++user.stats.boss_kills;
   client_.requests.applyTotals(answer);
   client_.track.CustomEvent(Metric::WORLDMAP_BOSS_CONSUMED);

@@ -232,7 +232,7 @@ void WorldMapEncounters::fightRevivedBoss(const Encounter& dead_boss) {
 
 // Requests the honor points for this victory.
 void WorldMapEncounters::handleVictoryOverRevivedBoss(const Encounter& boss) {
-  client_.session->user.consumeBonusHP();  // the additional health point was only for this fight
+  client_.session->user.consumeBonusHP();  // a victory uses up the additional health point
   const auto on_answer = [this](const RecordPtr& answer) {
     if (!answer) return;
     if (answer->contains("error")) return explainDeniedReward(client_);
