@@ -252,7 +252,7 @@ TEST_F(KingdomTest, LibrarySellsRunesAndBlackCardsButNoSecondHeart) {
   ASSERT_TRUE(textIsShown(*device, "Now 1 random golden card will be chosen and turn black!"));
   tap(client->dialogs.get<Dialog_NoticeMsgBox>().btn_close);
   EXPECT_TRUE(dialogIsOpen<Dialog_CardInfo>(*device)) << "the card should be shown";
-  EXPECT_TRUE(textIsShown(*device, "BLACK CARD"));
+  EXPECT_TRUE(findText(client->dialogs.get<Dialog_CardInfo>(), "BLACK CARD"));
   expectSameAfterNewLogin(*client);  // the server has saved the same black card
 }
 
