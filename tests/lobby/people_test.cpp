@@ -59,11 +59,12 @@ struct PeoplePlay : LobbyFixture {
   static Record argumentsOf(const std::string& call, Device& device, const std::function<void()>& act) {
     auto& phone = dynamic_cast<platform::LocalExtension&>(device.client->extension());
     Record sent;
+    const auto formerCallback = phone.onCall;  // logs analytics
     phone.onCall = [&](const std::string& name, const platform::LocalExtension::Arguments& arguments) {
       if (name == call) sent = arguments;
     };
     act();
-    phone.onCall = {};
+    phone.onCall = formerCallback;
     return sent;
   }
   // Lets the player ask a friend for a key. Returns the request as Facebook passes it on to the friend.
