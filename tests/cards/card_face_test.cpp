@@ -4,21 +4,10 @@
 
 #include <map>
 
+#include "tests/shown.h"
+
 namespace bridge {
 namespace {
-
-// Returns the image that shows this texture; null if there is none.
-const runtime::Image* findImage(const runtime::Container& container, const runtime::TexturePtr& texture) {
-  for (const auto& child : container.children()) {
-    const auto* image = dynamic_cast<const runtime::Image*>(child.get());
-    if (image && image->texture == texture) return image;
-
-    const auto* group = dynamic_cast<const runtime::Container*>(child.get());
-    const runtime::Image* imageInGroup = group ? findImage(*group, texture) : nullptr;
-    if (imageInGroup) return imageInGroup;
-  }
-  return nullptr;
-}
 
 // Each character of a number has a picture of its own, such as "params_7".
 struct CardFaceTest : testing::Test {
@@ -41,7 +30,7 @@ TEST_F(CardFaceTest, UnitShowsEachValueAtItsSide) {
   unit->showValues({1, 2, 3, 4});
 
   const auto placeOf = [&](const std::string& digit) {  // relative to the middle of the card
-    const runtime::Image* image = findImage(*unit, pictures.at("params_" + digit));
+    const runtime::Image* image = findImage(pictures.at("params_" + digit), *unit);
     return image->getBounds(unit.get()).center();
   };
   EXPECT_LT(placeOf("1").y, 0) << "the first value belongs to the top";
