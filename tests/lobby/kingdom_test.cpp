@@ -198,10 +198,10 @@ TEST_F(KingdomTest, GoldenCardsFromATrophyChestAreShownAndCanBeUsedAtOnce) {
   tap(client->screens.get<Screen_Trophies>().button("wg_slot3.btn_collect"));
   EXPECT_TRUE(waitUntil([&] { return !user().inventoryTrophy("tr_3"); }));
   wait(1s);
-  tap(client->dialogs.get<Dialog_CollectedResources>().btn_close);  // tells how many there are
+  tap(client->dialogs.get<Dialog_CollectedResources>().btn_close);  // this dialog shows the number of cards
   wait(1s);  // until the first card's dialog has opened
   int shownCards = 0;
-  while (dialogIsOpen<Dialog_CardInfo>(*device)) {
+  while (dialogIsOpen<Dialog_CardInfo>(*device) && shownCards < 10) {  // otherwise it might never end
     ++shownCards;
     tap(client->dialogs.get<Dialog_CardInfo>().btn_close);
   }
