@@ -115,6 +115,7 @@ struct TutorialTest : LobbyFixture {
       tap(whereLessonAsksToTap(device), holdingTime);
     }
     if (!hasFingers) {
+      stage.resize(1280, 720);  // as before the duel
       EXPECT_THAT(stepsWithTap, testing::ElementsAre(2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15))
           << "each step should wait for the player, except for step 10, which only shows an attack";
     }
