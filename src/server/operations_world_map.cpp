@@ -28,14 +28,14 @@ namespace server {
 
 static constexpr char savedWorld[] = "worldmap";  // field of a player's record
 
-// The last visit to the map: when it began, and since when the client explores what it will commit next.
-// Times are in milliseconds of the game clock.
-static constexpr char visit[] = "explores", visitBegan[] = "loaded", exploresSince[] = "since";
+// The last visit to the map: since when VIP counts for the limit of points, and since when the client
+// explores what it will commit next. Times are in milliseconds of the game clock.
+static constexpr char visit[] = "explores", vipCountsSince[] = "vip_since", exploresSince[] = "since";
 
 // Returns the player's map, from which the client continues.
 static Record loadWorldMap(const Request& request) {
   Player& player = request.player();
-  player.record[visit] = {{visitBegan, player.now}, {exploresSince, player.now}};
+  player.record[visit] = {{vipCountsSince, player.now}, {exploresSince, player.now}};
   RevivedBosses revivedBosses(player);
   revivedBosses.letDie(request["lost_to"]);  // null if no boss has beaten the player since the last visit
 
@@ -157,8 +157,14 @@ static double timeOfVisit(const Player& player, const char* field) {
 static void payExploration(Player& player, std::uint32_t points) {
   // VIP may have ended during the visit. Without a connection, the client commits later what the player has
   // explored before, sometimes in several parts.
-  const lobby::RegeneratingPool::Rate rate = explorationRate(player, timeOfVisit(player, visitBegan));
+  const lobby::RegeneratingPool::Rate rate = explorationRate(player, timeOfVisit(player, vipCountsSince));
   spendPoints(player, "expts", points, rate, timeOfVisit(player, exploresSince));
+
+  // Once the additional points are spent, a VIP status that has ended no longer counts. Otherwise a client
+  // that never loads the map again would keep the higher limit.
+  const lobby::RegeneratingPool::Rate presentRate = explorationRate(player, player.now);
+  const bool hasAdditionalPoints = pointsOf(player, "expts", rate) > presentRate.cap;
+  if (!hasAdditionalPoints) player.record[visit][vipCountsSince] = player.now;
 }
 
 // Saves the cells that the player has changed since the last commit, after checking that this was possible.

@@ -980,8 +980,8 @@ TEST_F(WorldMapOperationsTest, FieldsExploredWithVipAreSavedAfterItsEnd) {
 
   skipTime(24h);  // until all points have regenerated
   Device nextDay{logIn("anna")};
-  nextDay.client.request("worldmap: load");
-  EXPECT_FALSE(nextDay.exploreTogether(/*firstField=*/pointsWithVip, /*count=*/usualPoints + 1));
+  EXPECT_FALSE(nextDay.exploreTogether(/*firstField=*/pointsWithVip, /*count=*/usualPoints + 1))
+      << "the higher limit should end with VIP, even if the client doesn't load the map again";
   EXPECT_TRUE(nextDay.exploreTogether(/*firstField=*/pointsWithVip, /*count=*/usualPoints));
 }
 
