@@ -432,10 +432,11 @@ TEST_F(LostSpinTest, LotteryPrizeThatIsntOnTheWheelIsShownAtOnce) {
     answerToSpin["prize_type"] = "conquest_card";
   });
   spin();
-  EXPECT_TRUE(waitForText(*device, "FORTUNE!"));
+  wait(1s);
+  EXPECT_TRUE(textIsShown(*device, "FORTUNE!"));
 }
 
-// Any other request gives up the spin, so the player can't repeat it.
+// If the player decides anything else, the spin is given up and can't be repeated.
 TEST_F(LostSpinTest, LotteryShowsTheNextPrizesOnceALostSpinIsGivenUp) {
   syncWithServer();
   const std::string nextWheel = ViewsFixture::textOf(wheel());

@@ -79,9 +79,10 @@ std::vector<LotterySlot> readPrizes(const Record& slots) {
 
 Lottery::Lottery(Client& client, StorePurchases& store) : client_(client), store_(store) {
   client.navigator.showLottery = [this] { showLottery(); };
-  // If the answer to a spin got lost, the prizes may have changed. The updated session contains the new ones.
+  // The prizes may have changed after a spin that was given up, or that was made on another device. The
+  // updated session contains the new ones.
   const auto update_prizes = [this] {
-    if (unansweredSpin()) return;  // it can be repeated, and has won one of the old prizes
+    if (unansweredSpin()) return;  // it can be repeated, and may have won one of the old prizes
     const Record& slots = member(*client_.session->login->SESSION_DATA_RAW, "lottery_slots");
     if (!slots.is_null()) next_prizes_ = readPrizes(slots);
   };
