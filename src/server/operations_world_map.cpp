@@ -155,16 +155,16 @@ static double timeOfVisit(const Player& player, const char* field) {
 
 // Pays for the explored cells. The points may have regenerated since the exploration began.
 static void payExploration(Player& player, std::uint32_t points) {
-  // VIP may have ended during the visit. Without a connection, the client commits later what the player has
-  // explored before, sometimes in several parts.
+  // The player may have explored with VIP, which raises the limit of points. If the connection was lost, the
+  // client commits these cells later, sometimes in several parts, and VIP may have ended by then.
   const lobby::RegeneratingPool::Rate rate = explorationRate(player, timeOfVisit(player, vipCountsSince));
   spendPoints(player, "expts", points, rate, timeOfVisit(player, exploresSince));
 
-  // Once the additional points are spent, a VIP status that has ended no longer counts. Otherwise a client
-  // that never loads the map again would keep the higher limit.
+  // After VIP has ended, its higher limit only applies until the points above the usual limit are spent. This
+  // can't wait until the client loads the map again, because a modified client might never do so.
   const lobby::RegeneratingPool::Rate presentRate = explorationRate(player, player.now);
-  const bool hasAdditionalPoints = pointsOf(player, "expts", rate) > presentRate.cap;
-  if (!hasAdditionalPoints) player.record[visit][vipCountsSince] = player.now;
+  const bool isAbovePresentLimit = pointsOf(player, "expts", rate) > presentRate.cap;
+  if (!isAbovePresentLimit) player.record[visit][vipCountsSince] = player.now;
 }
 
 // Saves the cells that the player has changed since the last commit, after checking that this was possible.

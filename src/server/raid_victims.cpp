@@ -63,9 +63,8 @@ static bool isInClanOf(const Player& player, const std::string& id) {
   return clan && clan->has(id);
 }
 
-// Draws the name of a stand-in, and removes it from the list, so that each one is drawn only once. Names
-// whose default picture is the player's own, and those of bots in the player's clan, are skipped, as long as
-// the others are enough for all empty slots.
+// Draws the name of a stand-in, and removes it from the list, so that each one is drawn only once. Skips bots
+// that look like the player or are in the player's clan, unless too few others are left for the empty slots.
 static std::string drawStandIn(Game& game, const Player& player, Record& names, std::size_t emptySlots) {
   const std::string platform = player.id.substr(0, player.id.find('@'));
   while (true) {

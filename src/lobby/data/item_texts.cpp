@@ -218,7 +218,8 @@ class ItemTexts {
                           "The rank '%1' increases all income in coins by %2%."};
     for (const std::string& id : items_.military_ranks) {
       auto& item = *items_.find<InventoryMilitaryRankSKU>(id);
-      const std::string rank = runtime::capitalized(language_.tr(MilitaryRankType::names[item.rank]));
+      const std::string_view rank_name = language_.tr(MilitaryRankType::names[item.rank]);
+      const std::string rank = runtime::capitalized(rank_name);
       const std::uint32_t bonus = variables_.military_rank_softcurrency_mod[item.rank];  // percent
       item.name = language_.tr("Звание: %1", "Rank: %1", {rank});
       item.description = language_.tr(effect, {rank, bonus});

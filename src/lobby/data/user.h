@@ -74,7 +74,7 @@ class User : public NamedResources, public ItemOwner, public DeckOwner, public U
   void adjustLeague(std::uint32_t league);
   std::array<std::uint32_t, 3> evalClanWarPowers() const;  // units, spells, weapons
 
-  // One additional health point in the next duel or boss fight
+  // One additional health point until the next duel or victory over a boss
   bool hasBonusHP() const { return bonus_hp_; }
   void setBonusHP() { bonus_hp_ = true; }
   void consumeBonusHP() { bonus_hp_ = false; }

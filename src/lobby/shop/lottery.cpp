@@ -192,7 +192,8 @@ void Lottery::buyTickets(const std::function<void()>& on_end) {
 void Lottery::spin() {
   const std::uint32_t price = client_.session->server_vars.LOTTERY_SPIN_PRICE;  // in tickets
   const bool has_enough_tickets = client_.session->user.lotteryTickets() >= price;
-  const std::optional<Record> unanswered_spin = unansweredSpin();  // is repeated, and may be paid already
+  // If there is an unanswered spin, this tap repeats it. The server may already have taken the price.
+  const std::optional<Record> unanswered_spin = unansweredSpin();
   if (!has_enough_tickets && !unanswered_spin) return offerTickets(price);
 
   client_.gui.sounds.Play("gui_purchase_complete");
