@@ -1,4 +1,4 @@
-// What the lobby's views show, compared with views.txt.
+// Compares what the lobby's views show with the record in views.txt, to find changes that nobody intended.
 #include <gtest/gtest.h>
 
 #include <fstream>

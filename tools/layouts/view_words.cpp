@@ -51,13 +51,25 @@ class Describer {
   // Returns a part without words if the object is only a background.
   Part describe(const runtime::DisplayObject& object) const {
     const runtime::Rectangle bounds = object.getBounds(&view_);
-    if (const auto* text = dynamic_cast<const runtime::TextField*>(&object)) return {wordsOf(*text), bounds};
-    if (const auto* image = dynamic_cast<const runtime::Image*>(&object)) return {wordsOf(*image), bounds};
-    if (const auto* card = dynamic_cast<const gui::CardIcon*>(&object)) return {wordsOf(*card), bounds};
     const auto* container = dynamic_cast<const runtime::Container*>(&object);
-    if (container) return describeContainer(*container, bounds);
+    const bool isCard = dynamic_cast<const gui::CardIcon*>(&object);  // a container, too
+    if (container && !isCard) return describeContainer(*container, bounds);
+    return {wordsOf(object), bounds};
+  }
+
+  // Returns "" if the object is only a background.
+  std::string wordsOf(const runtime::DisplayObject& object) const {
+    const auto* text = dynamic_cast<const runtime::TextField*>(&object);
+    if (text) return wordsOfText(*text);
+
+    const auto* image = dynamic_cast<const runtime::Image*>(&object);
+    if (image) return wordsOfImage(*image);
+
+    const auto* card = dynamic_cast<const gui::CardIcon*>(&object);
+    if (card) return wordsOfCard(*card);
+
     const bool isWheel = dynamic_cast<const gui::ProgressWheelWidget*>(&object);
-    return {isWheel ? "<progress wheel>" : "", bounds};
+    return isWheel ? "<progress wheel>" : "";
   }
 
   Part describeContainer(const runtime::Container& container, const runtime::Rectangle& bounds) const {
@@ -74,7 +86,7 @@ class Describer {
     return {content, bounds, parts};
   }
 
-  static std::string wordsOf(const runtime::TextField& field) {
+  static std::string wordsOfText(const runtime::TextField& field) {
     std::vector<std::string> lines = runtime::split(field.text(), "\n");
     std::erase(lines, "");
     const std::string text = runtime::join(lines, " ");
@@ -83,13 +95,13 @@ class Describer {
     return isEditable ? "[input: " + text + "]" : text;
   }
 
-  std::string wordsOf(const runtime::Image& image) const {
+  std::string wordsOfImage(const runtime::Image& image) const {
     const std::string name = nameOf(image);
     return name.empty() ? "" : "<" + name + ">";
   }
 
   // Returns the card's picture and values, such as "<c_red_knight skilled 5 9 9 9>".
-  std::string wordsOf(const gui::CardIcon& card) const {
+  std::string wordsOfCard(const gui::CardIcon& card) const {
     std::string words = nameOf(card.portrait());
     const bool isSkilled = card.skillMarks().numChildren() > 0;
     if (isSkilled) words += " skilled";
@@ -134,15 +146,20 @@ bool belongTogether(const Part& left, const Part& right) {
   const bool isLabel = left.words.ends_with(":") && left.words.size() < 20;  // such as "TIME:"
   if (isLabel) return true;
 
-  const double distance = std::abs(left.bounds.center().y - right.bounds.center().y);
+  const runtime::Point leftCenter = left.bounds.center();
+  const runtime::Point rightCenter = right.bounds.center();
   const double smallerHeight = std::min(left.bounds.height, right.bounds.height);
-  return distance < smallerHeight / 5 && left.bounds.center().x < right.bounds.x;
+  const bool areInOneRow = std::abs(leftCenter.y - rightCenter.y) < smallerHeight / 5;
+  const bool areInOrder = leftCenter.x < right.bounds.x;
+  return areInOneRow && areInOrder;
 }
 
 // True for long groups, and for lists, which only consist of other groups.
 bool needsSeveralLines(const Part& part) {
   if (!part.isGroup()) return false;
-  return runtime::length(part.words) > longestLine || std::ranges::all_of(part.parts, &Part::isGroup);
+  const bool isLong = runtime::length(part.words) > longestLine;
+  const bool isList = std::ranges::all_of(part.parts, &Part::isGroup);
+  return isLong || isList;
 }
 
 std::vector<std::string> linesOf(const std::vector<Part>& parts);
@@ -153,7 +170,9 @@ std::vector<std::string> linesOfGroup(const Part& group) {
   const Part& first = group.parts[0];
   const bool isButton = first.words.starts_with("[");
   const bool hasTitle = !first.isGroup() && !isButton;
-  for (std::size_t i = 1; i < lines.size() && hasTitle; ++i) lines[i].insert(0, "  ");
+  if (!hasTitle) return lines;
+
+  for (std::size_t i = 1; i < lines.size(); ++i) lines[i].insert(0, "  ");
   return lines;
 }
 

@@ -12,5 +12,6 @@
 //     [<mode_duel> PvP DUEL]
 //     [disabled: <mode_arena> ARENA]
 //
-// The text is the same on each machine and day. `folder` contains the program's files, see runtime::Files.
+// The text is the same on each machine and day. For that, the function sets the time zone to UTC.
+// `folder` contains the program's files, see runtime::Files.
 std::string describeViews(const std::filesystem::path& folder = {});
