@@ -20,6 +20,7 @@
 #include "lobby/dialogs/dialog_practice_victory.h"
 #include "lobby/dialogs/dialog_process.h"
 #include "lobby/dialogs/dialog_rate.h"
+#include "lobby/dialogs/dialog_recipe.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
 #include "lobby/lessons/tutorial.h"
@@ -1214,7 +1215,7 @@ TEST_F(DungeonTest, defeatedBossLeavesItsRecipe) {
   ASSERT_TRUE(waitForText(*ruth, "NEW RECIPE"));
   wait(1s);
   tap(*ruth, "YES");
-  EXPECT_TRUE(waitForText(*ruth, "RECIPE")) << "the recipe should be shown";
+  EXPECT_TRUE(waitForDialog<Dialog_Recipe>(*ruth));
 }
 
 TEST_F(DungeonTest, chestFromTheDungeonContainsScrolls) {

@@ -235,8 +235,8 @@ TEST_F(CardsTest, AGoldenCardTurnedIntoScrollsLeavesTheDeck) {
   wait(1s);
 }
 
-// None of the player's golden cards is in the current deck, so three are offered for it before a duel. The
-// server would reject the deck if one of them had been turned into scrolls meanwhile.
+// The player's deck contains no golden cards. Before a duel, the game therefore offers to add three of them.
+// If the player could turn one of these into scrolls, the server would reject the deck.
 TEST_F(CardsTest, GoldenCardsOfferedBeforeADuelCantBeTurnedIntoScrolls) {
   restartServerForPlayersLike("rich", [](Record& settings) {
     constexpr int deckWithoutGoldenCards = 1;  // counted from 0

@@ -100,7 +100,7 @@ struct ClansTest : LobbyFixture {
   void annaOpensOttosProfile() {
     tapAndWait(anna, anna->client->frame.screen()->displayObject("wg_members.wg_slot2"));
   }
-  // On Otto's profile, Anna expels him from the clan.
+  // Anna has opened Otto's profile. She taps the button that expels him, and confirms.
   void annaExpelsOtto() {
     tapAndWait(anna, anna->client->frame.modalDialog()->displayObject("btn_clan_kick"));
     tapAndWait(anna, "YES");
@@ -302,7 +302,7 @@ TEST_F(ClansTest, LeaderCanOnlyExpelAMemberWhoIsOffline) {
 
   const std::string ottosId = otto->user().qvuid();
   closeGame(*otto);
-  wait(40s, /*frame=*/100ms);  // until the server has ended his session
+  wait(40s, /*frame=*/100ms);  // he counts as online until the server ends his session
   annaOpensOttosProfile();
   annaExpelsOtto();
   tapAndWait(anna, "OK");

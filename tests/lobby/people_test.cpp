@@ -441,7 +441,7 @@ TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
   EXPECT_FALSE(dialogIsOpen<Dialog_ReferralProgram>(anna));
 }
 
-// Ben asks Anna for a key, and Facebook passes his request on. Anna taps it there, which starts her game.
+// Ben asks Anna for a key. She finds his request on Facebook, and a tap on it starts her game.
 TEST_F(PeoplePlay, FriendsCanSendTheKeyThatTheyAreAskedFor) {
   Record annasFacebook = answersOfDevice("facebook_anna"), bensFacebook = answersOfDevice("facebook_ben");
   const Record annasProfile = annasFacebook["FB_userloggedin"], bensProfile = bensFacebook["FB_userloggedin"];

@@ -1452,7 +1452,7 @@ TEST_F(DuelTest, BotsHaveTheNamesAndRatingsOfSavedBots) {
   }
 }
 
-// Bots that are added to server.json later aren't saved. Here, none is.
+// A bot that was added to server.json later isn't in the database. In this test, no bot is.
 TEST_F(DuelTest, BotDuelBeginsEvenIfNoBotIsSaved) {
   for (const auto& [tag, clan] : rules().value("clans").items()) {
     for (const auto& [name, ignored] : clan["members"].items()) {
