@@ -1,6 +1,5 @@
 #include "server/raid_attempts.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/user_keys.h"
@@ -50,6 +49,12 @@ void payRaid(Player& player) {
 }
 
 void refundRaid(Game& game, Player& player) {
+  refillRaidsIfDue(player);
+  const std::uint32_t left = toUnsigned(player.user()[UserKey::RAID_TRIALS]);
+  // Players whose VIP has ended may even have more.
+  const bool areAllLeft = left >= mostAttempts(player);
+  if (areAllLeft) return;
+
   static constexpr std::uint32_t mostRefunds = 2;
   const std::uint32_t interrupted = increase(player.record[interruptedRaids], 1);
   if (interrupted > mostRefunds) {
@@ -62,8 +67,7 @@ void refundRaid(Game& game, Player& player) {
     return;
   }
 
-  const std::uint32_t left = toUnsigned(player.user()[UserKey::RAID_TRIALS]);
-  player.user()[UserKey::RAID_TRIALS] = std::min(left + 1, mostAttempts(player));
+  player.user()[UserKey::RAID_TRIALS] = left + 1;
   if (left == 0) player.user().erase(UserKey::RAID_TRIALS_RESET_MS);  // no need to wait any more
 }
 

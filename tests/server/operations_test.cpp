@@ -837,6 +837,23 @@ TEST_F(InterruptedRaidTest, RefundedRaidAttemptEndsTheWaitingTime) {
   EXPECT_FALSE(isWaiting());
 }
 
+TEST_F(InterruptedRaidTest, LostAnswerReportedAfterTheWaitLeavesAllRaidAttempts) {
+  editUser("anna", {{"raid_trials", 1}});
+  beginRaid(anna);
+  skipTime(waitForAttempts);
+  reportLostAnswer(logIn("anna"));
+  EXPECT_EQ(savedAttempts(), mostAttempts);
+}
+
+// While players have VIP, they get twice as many attempts. They keep these when it ends.
+TEST_F(InterruptedRaidTest, LostAnswerReportedAfterTheEndOfVipTakesNoRaidAttempts) {
+  const int attempts = 2 * mostAttempts;
+  editUser("anna", {{"raid_trials", attempts}});
+  beginRaid(anna);
+  reportLostAnswer(anna);
+  EXPECT_EQ(savedAttempts(), attempts - 1);
+}
+
 // Fields of the world map have numbers in an order in which they can be explored: 0 to 5 are beside the
 // castle, the next ones beside these, and so on.
 struct WorldMapOperationsTest : OperationsTest {
