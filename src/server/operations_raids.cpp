@@ -45,11 +45,14 @@ static Record searchRaid(const Request& request) {
 
 // The raid. Leaving it costs the attempt, too.
 
-// Called if the client reports that the answer to `beginRaid` got lost.
-static void cancelRaid(Game& game, Player& player, const std::string&) {
+// Called if the client reports that the answer to this request got lost, or that its raid was interrupted.
+// Does nothing if another device has begun a new raid since.
+static void cancelRaid(Game& game, Player& player, const std::string& requestNumber) {
   Record& raid = player.record["raid"];
   const bool isRunning = raid.contains("salt");
-  if (!isRunning) return;
+  // In older records, raids have no number.
+  const bool isOtherRaid = raid.contains("number") && raid["number"] != requestNumber;
+  if (!isRunning || isOtherRaid) return;
   raid.erase("salt");
   refundRaid(game, player);
 }
@@ -66,6 +69,7 @@ static Record beginRaid(const Request& request) {
   raid["slot"] = slot;
   raid["salt"] = randomSecret();  // for the signature of the result
   raid["since"] = player.now;
+  raid["number"] = request.number();
   const Record own = describeForRaid(request.game, player);  // "grinds" has the levels of the player's cards
   const Record answer = {{"units", own["units"]}, {"grinds", own["grinds"]}, {"salt", raid["salt"]}};
   rememberOpponent(player, toText(request["qvuid"]));

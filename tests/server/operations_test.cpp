@@ -767,10 +767,10 @@ struct InterruptedRaidTest : RaidOperationsTest {
   const Record victim = findVictims()[0];
   int raidsBegun = 0;  // Clients number these requests, so that they can report a lost answer later.
 
-  void beginRaid(Client& client, const Record& lostAnswers = nullptr) {
+  Record beginRaid(Client& client, const Record& lostAnswers = nullptr) {
     ++raidsBegun;
     const Record raid = {{"qvuid", victim["qvuid"]}, {"index", 0}};
-    client.request("raid: choose_opponent", numbered(raid, std::to_string(raidsBegun), lostAnswers));
+    return client.request("raid: choose_opponent", numbered(raid, std::to_string(raidsBegun), lostAnswers));
   }
   Record numberOfLastRaid() { return Record::array({std::to_string(raidsBegun)}); }
   void reportLostAnswer(Client& client) {
@@ -852,6 +852,18 @@ TEST_F(InterruptedRaidTest, LostAnswerReportedAfterTheEndOfVipTakesNoRaidAttempt
   beginRaid(anna);
   reportLostAnswer(anna);
   EXPECT_EQ(savedAttempts(), attempts - 1);
+}
+
+// The player begins a raid on a phone, and another one on a tablet. Then the phone reports that its raid was
+// interrupted.
+TEST_F(InterruptedRaidTest, LostAnswerOfAnEarlierRaidDoesntEndTheCurrentOne) {
+  beginRaid(anna);
+  const Record numberOfFirstRaid = numberOfLastRaid();
+  const Record secondRaid = beginRaid(anna);
+  anna.request("time.sync", numbered({}, "sync", numberOfFirstRaid));
+
+  skipTime(15s);  // nobody can win a raid at once
+  EXPECT_FALSE(isRejected(finishRaid(secondRaid, victory)));
 }
 
 // Fields of the world map have numbers in an order in which they can be explored: 0 to 5 are beside the
