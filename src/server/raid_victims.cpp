@@ -64,7 +64,7 @@ static bool isInClanOf(const Player& player, const std::string& id) {
 }
 
 // Draws the name of a stand-in, and removes it from the list, so that each one is drawn only once. Skips bots
-// that look like the player or are in the player's clan, unless too few others are left for the empty slots.
+// that look like the player, unless too few others are left for the empty slots.
 static std::string drawStandIn(Game& game, const Player& player, Record& names, std::size_t emptySlots) {
   const std::string platform = player.id.substr(0, player.id.find('@'));
   while (true) {
@@ -72,8 +72,7 @@ static std::string drawStandIn(Game& game, const Player& player, Record& names, 
     const std::string id = botId(platform, toText(names[drawn]));
     names.erase(drawn);
     const bool areOthersEnough = names.size() >= emptySlots;
-    const bool isUnsuitable = looksLike(player, id) || isInClanOf(player, id);
-    const bool isSkipped = isUnsuitable && areOthersEnough;
+    const bool isSkipped = looksLike(player, id) && areOthersEnough;
     if (!isSkipped) return id;
   }
 }

@@ -591,8 +591,17 @@ TEST_F(RaidOperationsTest, RaidVictimsArePlayersWithASimilarRatingAndBots) {
   EXPECT_THAT(victims, Not(Contains("se@anna"))) << "players can't raid themselves";
 }
 
-// Vera is the only player with a similar rating. Of the random bots that also are victims, one could be a
-// member of this clan.
+// Otherwise players could take a random bot for a member of their clan.
+TEST_F(RaidOperationsTest, RandomBotsHaveOtherNamesThanClanMembers) {
+  const Record& namesOfRandomBots = rules().value("rules.opponents");
+  for (const auto& [tag, clan] : rules().value("clans").items()) {
+    for (const auto& [name, ignored] : clan["members"].items()) {
+      EXPECT_THAT(namesOfRandomBots, Not(Contains(name))) << "a member of " << tag;
+    }
+  }
+}
+
+// Vera is the only player with a similar rating. The other victims are random bots.
 TEST_F(RaidOperationsTest, PlayersCantRaidMembersOfTheirClan) {
   joinAnyClan(anna);
   joinAnyClan(logIn("vera"));
