@@ -24,14 +24,22 @@ static Record rewardCoins(Player& player, std::uint32_t coins) {
   return {{"softcurrency_gain", earned}, {"softcurrency", player.total("softcurrency")}};
 }
 
-// Rewards a victory against the computer. Each uses up 15 s of the player's last five minutes, since nobody
-// wins faster. After the server was down, a client may report several at once: at 10:05, the first one uses
-// the time from 10:00:00 to 10:00:15, and the second one the time from there to 10:00:30.
+// Milliseconds before now in which the player may have won battles that aren't rewarded yet
+static double usablePracticeTime(const Player& player) {
+  constexpr double anHour = 60 * 60e3;
+  // New players begin with little time, since anybody can create many players for their rewards.
+  constexpr double timeOfNewPlayers = 5 * 60e3;
+  const double sinceRegistration = player.gameClockStart() + player.now - player.registrationTime();
+  return std::clamp(timeOfNewPlayers + sinceRegistration, timeOfNewPlayers, anHour);
+}
+
+// Rewards a victory against the computer. Each uses up 15 s of the player's last hour, since nobody wins
+// faster. After an hour without a connection, a client may report many at once: at 10:00, the first one uses
+// the time from 9:00:00 to 9:00:15, and the second one the time from there to 9:00:30.
 static Record rewardPractice(const Request& request) {
-  constexpr double usableTime = 5 * 60e3;  // milliseconds
   Player& player = request.player();
   Record& usedUntil = player.record["practice_won"];
-  double battleStart = player.now - usableTime;
+  double battleStart = player.now - usablePracticeTime(player);
   // A time in the future was saved while the system clock was ahead.
   const bool isPlausible = usedUntil.is_number() && toNumber(usedUntil) <= player.now;
   if (isPlausible) battleStart = std::max(battleStart, toNumber(usedUntil));

@@ -103,7 +103,7 @@ TEST_F(ServerTest, PlayersSurviveARestartOfTheServer) {
       << "the coins from before the restart should still be there";
 }
 
-// A victory takes at least 15 seconds. So the server rewards 20 victories for the last five minutes, and then
+// A victory takes at least 15 seconds. So a new player gets rewards for 20 victories at once, and then for
 // another one every 15 seconds.
 TEST_F(ServerTest, LimitOfRewardedVictoriesSurvivesARestartOfTheServer) {
   const server::GameServer::Options options{.port = 0, .database = databaseFile};
@@ -117,6 +117,15 @@ TEST_F(ServerTest, LimitOfRewardedVictoriesSurvivesARestartOfTheServer) {
   EXPECT_TRUE(isRejected(reportPracticeVictory(anna))) << "the server should remember the 20 rewards";
   letTimePass(15s);
   EXPECT_FALSE(isRejected(reportPracticeVictory(anna))) << "there was time for another victory";
+}
+
+// Clients report victories once they have a connection again. An hour has time for 240 of them.
+TEST_F(ServerTest, VictoriesOfTheLastHourAreRewardedTogether) {
+  logIn("anna");
+  skipTime(2h);
+  Client& anna = logIn("anna");
+  for (int i = 0; i < 240; ++i) ASSERT_FALSE(isRejected(reportPracticeVictory(anna))) << i;
+  EXPECT_TRUE(isRejected(reportPracticeVictory(anna)));
 }
 
 TEST_F(ServerTest, DamagedDatabaseIsNeitherUsedNorReplaced) {
