@@ -379,12 +379,20 @@ void HttpServer::receivePart(Exchange& exchange, const char* part, std::size_t s
   receivedBytes_ += exchange.body.size();
 }
 
+// Whether a web page has sent the request. Any page that is open on this machine could use the server as
+// games do. But browsers add this header to whatever a page sends, and games don't.
+static bool isFromWebPage(const HttpServer::Exchange& exchange) { return !exchange.header("Origin").empty(); }
+
 // Called when the request is complete, and again when its answer is ready.
 void HttpServer::handleOrAnswer(const ExchangePtr& exchange) {
   if (exchange->state_ == Exchange::State::receiving) {
     exchange->state_ = Exchange::State::handled;
     waitingSince_.erase(exchange->connection_);
-    onRequest_(exchange);  // may already answer it
+    if (isFromWebPage(*exchange)) {
+      exchange->answer(/*body=*/"", MHD_HTTP_FORBIDDEN);
+    } else {
+      onRequest_(exchange);  // may already answer it
+    }
   }
   if (exchange->state_ == Exchange::State::answered) return sendAnswer(exchange);
 

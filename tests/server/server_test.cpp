@@ -48,6 +48,9 @@ struct ServerTest : GameFixture {
   std::string post(const std::string& body, const std::vector<std::string>& forwardedFor = {}) {
     runtime::HttpHeaders headers;
     for (const std::string& address : forwardedFor) headers.emplace("X-Forwarded-For", address);
+    return post(body, headers);
+  }
+  std::string post(const std::string& body, const runtime::HttpHeaders& headers) {
     runtime::Application application({.clock = clock});
     runtime::HttpClient http(application);
     std::optional<std::string> answer;
@@ -243,6 +246,15 @@ TEST_F(ServerTest, NewPlayersFromOneOriginAreLimited) {
 
   skipTime(60s);
   EXPECT_EQ(playersCreatedBy("192.0.2.7"), 60);
+}
+
+// Browsers add the address of the page to its requests, or "null" if the page is a local file.
+TEST_F(ServerTest, WebPagesCantCreatePlayers) {
+  const std::string login = Record::array({loginMessage({{"pid", "se"}, {"uid", "anna"}})}).dump();
+  for (const char* page : {"https://example.org", "null"}) {
+    post(login, runtime::HttpHeaders{{"Origin", page}});
+    EXPECT_FALSE(server->database().find(Table::players, "se@anna")) << page;
+  }
 }
 
 // Each login fails, and writes a line to the log. In five seconds, the client should try it a few times.
