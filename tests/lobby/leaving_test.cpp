@@ -224,6 +224,25 @@ TEST_F(LeavingTest, ResumedPhoneKnowsWhatWasWon) {
   }
 }
 
+// The phone goes on standby right after a victory, and loses its connection before the answer arrives.
+TEST_F(LeavingTest, ResumedPhoneShowsNoFailureWhileItReconnects) {
+  startGameOn("Android");
+  const std::uint32_t coins = user().softCurrency();
+  pauseServer();
+  client->requests.modalReport("misc", "practice_reward", Record::object(), [&](const auto& answer) {
+    if (answer) client->requests.applyTotals(*answer);
+  });
+  runFrame();
+  device->startStandby();
+  wait(1min, /*frame=*/5s);
+  restartServer();  // closes all connections
+  resumeServer();
+  device->endStandby();
+
+  EXPECT_TRUE(waitUntil([&] { return failureNoticeIsShown() || user().softCurrency() > coins; }));
+  EXPECT_FALSE(failureNoticeIsShown());
+}
+
 // The sample player has completed a quest, but not collected its reward of 5 emeralds. The server pays it
 // when the next day begins, a few hours after the start of the test.
 TEST_F(LeavingTest, ResumedPhoneKnowsTheRewardOfYesterdaysQuest) {

@@ -23,8 +23,12 @@ Unanswered::Unanswered(Client& client)
     sendPending();
     unseen_rewards_.update(/*may_disturb=*/isPlayerIdle() && isSynced());
   });
-  resume_listener_ = client.loop.resumed.add([this] {  // after standby
-    resumed_at_ = client_.application.clock->milliseconds();
+  const auto mark_resumed = [this] { resumed_at_ = client_.application.clock->milliseconds(); };
+  resume_listener_ = client.loop.resumed.add(mark_resumed);  // after the first frame that follows standby
+  // On phones, this signal is sent before that frame. On computers, it only says that the window has the
+  // focus.
+  activation_listener_ = client.application.stage.activated.add([this, mark_resumed] {
+    if (client_.device.mobile()) mark_resumed();
   });
 }
 

@@ -84,7 +84,7 @@ class Unanswered {
   net::SentRequest sent_request_;  // the running request of a report or a renewal
   // When the next request may be sent, and when the last standby ended; in milliseconds
   double next_attempt_at_ = 0, resumed_at_ = -std::numeric_limits<double>::infinity();
-  runtime::Listener frame_listener_, resume_listener_, reconnection_listener_;
+  runtime::Listener frame_listener_, resume_listener_, activation_listener_, reconnection_listener_;
 };
 
 }  // namespace lobby
