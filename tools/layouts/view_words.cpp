@@ -193,7 +193,11 @@ std::vector<std::string> linesOf(const std::vector<Part>& parts) {
   return lines;
 }
 
+std::vector<std::string> linesOf(const gui::Symbol& view) { return linesOf(Describer(view).parts()); }
+
 }  // namespace
+
+std::string describe(const gui::Symbol& view) { return runtime::join(linesOf(view), "\n"); }
 
 std::string describeViews(const std::filesystem::path& folder) {
   setenv("TZ", "UTC", /*overwrite=*/1);  // some views show local time
@@ -210,8 +214,7 @@ std::string describeViews(const std::filesystem::path& folder) {
     runtime::Application newApplication(options);
     newApplication.random.seed(1);
     SampleLobby lobby(newApplication, core::Language::english);
-    const Describer view(lobby.show(name));
-    const std::vector<std::string> lines = linesOf(view.parts());
+    const std::vector<std::string> lines = linesOf(lobby.show(name));
     descriptions.push_back(name + "\n  " + runtime::join(lines, "\n  ") + "\n");
   }
   return runtime::join(descriptions, "\n");  // with an empty line between them
