@@ -30,7 +30,10 @@ void Dialog_BossResults::fillup(ItemIcons& icons, const Result& result,
   lbl_bonus_.visible = has_bonus;
   showResource(wg_bonus_frame_, result.bonus_type);  // hides the icon unless the bonus is a resource
   showBonusAmount(result);
-  wg_bonus_frame_.removeChild("card_icon");  // of the previous result
+  // Removes the card of the previous result, which may have been clickable.
+  wg_bonus_frame_.removeChild("card_icon");
+  wg_bonus_frame_.onClick({});
+  wg_bonus_frame_.setClickable(false);
   if (card) {
     const InventoryItem* shards = result.boss_card_shards_container;
     showCardPrize(wg_bonus_frame_, icons, *card, shards, std::move(on_card_click_fn));
