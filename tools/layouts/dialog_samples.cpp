@@ -199,6 +199,7 @@ const Samples dialogSamples = {
        lobby.dialogs.get<Dialog_Processing>().fillup(lobby.language.tr(
            "Происходит переключение на новый аккаунт...", "Switching to the new account..."));
      }},
+    {"dlg_waiting_process", [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_Process>().onShow(); }},
     {"dlg_waiting_process.failed",
      [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_Process>().onFailure(/*refused=*/false); }},
     {"dlg_waiting_process.refused",

@@ -56,6 +56,11 @@ static void playCups(SampleLobby& lobby, std::optional<bool> isWon = {}) {
   passTime(1);
 }
 
+// Hides a view's buttons for reward videos, as the lobby does while no video is ready.
+static void hideVideos(std::initializer_list<gui::Button*> buttons) {
+  for (gui::Button* button : buttons) button->visible = false;
+}
+
 // Fills a view and shows its buttons for reward videos, which are hidden without advertisements.
 static void showVideos(SampleLobby& lobby, const char* view, std::initializer_list<gui::Button*> buttons) {
   const auto& fillView = screenSamples.at(view);
@@ -180,6 +185,15 @@ const Samples screenSamples = {
        panel.fillup(lobby.session);
        panel.fillupClanBlock(*lobby.session.user_clan());
      }},
+    {"panel_lobby_top.more_points",  // the clan has won some while the panel shows it
+     [](SampleLobby& lobby) {
+       const auto& fillView = screenSamples.at("panel_lobby_top.clan");
+       fillView(lobby);
+       Clan& clan = *lobby.session.user_clan();
+       clan.points += 150;
+       lobby.screens.get<Panel_LobbyTop>().fillupClanBlock(clan);
+       clan.points -= 150;  // other views show the usual ones
+     }},
     {"screen_lobby",
      [](SampleLobby& lobby) {
        // The notifications keep pointers to the session and the lesson. `lobby` owns the session, so this
@@ -214,6 +228,7 @@ const Samples screenSamples = {
        screen.fillup(lobby.icons, lobby.session.server_vars, card,
                      {.price = 12500, .chance = 95, .downgrade_chance = 25, .catalysts = 3});
        screen.setCatalystUsed(true);
+       hideVideos({&screen.btn_catalysts_rewads, &screen.btn_scrolls_rewads});
        screen.setBalances(12345, 12345);
      }},
     {"screen_cardupgrade.videos",
@@ -239,7 +254,13 @@ const Samples screenSamples = {
        Screen_Fusing& screen = lobby.screens.get<Screen_Fusing>();
        screen.fillup(lobby.icons, unit, special, *fused, /*price=*/5000, /*already_have=*/false);
      }},
-    {"screen_booster",
+    {"screen_fusing.finished",
+     [](SampleLobby& lobby) {
+       const auto& fillView = screenSamples.at("screen_fusing");
+       fillView(lobby);
+       lobby.screens.get<Screen_Fusing>().onFusingComplete();
+     }},
+    {"screen_booster.opening",  // the cards have appeared, but are still face down
      [](SampleLobby& lobby) {
        const AllItemsDatabase& items = lobby.session.items;
        std::vector<const InventorySpecialCardSKU*> cards;
@@ -251,7 +272,15 @@ const Samples screenSamples = {
        Screen_Booster& screen = lobby.screens.get<Screen_Booster>();
        screen.fillup(
            lobby.icons, *booster, cards, /*card_click_fn=*/[](std::size_t) {}, /*on_open=*/[] {});
-       screen.showAll();
+       screen.startAnimation();
+       lobby.loop.clock.advance(/*seconds=*/2.45);
+       lobby.loop.task.executeAll();
+     }},
+    {"screen_booster",
+     [](SampleLobby& lobby) {
+       const auto& fillView = screenSamples.at("screen_booster.opening");
+       fillView(lobby);
+       lobby.screens.get<Screen_Booster>().showAll();
      }},
     {"screen_ranking",
      [](SampleLobby& lobby) {
@@ -361,6 +390,7 @@ const Samples screenSamples = {
        lobby.screens.get<Screen_ClanWarList>().fillup(
            lobby.session, {Screen_ClanWarList::ActiveWar{sampleWar}}, /*on_action_fn=*/{},
            /*on_info_fn=*/{});
+       lobby.session.user.activeClanWar.reset();  // the other samples show a player without a war
      }},
     {"screen_clanwarinfo",
      [](SampleLobby& lobby) {
@@ -416,8 +446,9 @@ const Samples screenSamples = {
        // Without raids, the screen shows when the next one is available.
        User& user = lobby.session.user;
        while (user.raidTrials() > 0) user.consumeRaidTrial();
-       lobby.screens.get<Screen_Raid>().fillup(
-           lobby.session, {candidate(SampleLobby::longName, 2710), candidate("Ида", 12950), {}});
+       Screen_Raid& screen = lobby.screens.get<Screen_Raid>();
+       screen.fillup(lobby.session, {candidate(SampleLobby::longName, 2710), candidate("Ида", 12950), {}});
+       hideVideos({&screen.btn_raids_rewads});
      }},
     {"screen_raid.videos",
      [](SampleLobby& lobby) {
