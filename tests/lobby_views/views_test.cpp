@@ -17,7 +17,7 @@ using testing::IsEmpty;
 
 class Views : public testing::TestWithParam<core::Language::Index> {};
 
-TEST_P(Views, ViewsShowAllTheirTextsAndButtons) {
+TEST_P(Views, ViewsShowAllTheirTextsAndButtonsAndDistortNoPicture) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, /*language=*/GetParam());
   for (const std::string& name : lobby.names()) {

@@ -34,6 +34,9 @@ struct Checker {
       if (const auto* text = dynamic_cast<const runtime::TextField*>(child.get())) {
         checkText(childPath, *text);
       }
+      if (const auto* image = dynamic_cast<const runtime::Image*>(child.get())) {
+        checkPicture(childPath, *image);
+      }
       if (dynamic_cast<const gui::Button*>(child.get())) {
         checkButton(childPath, child->getBounds(&view), listBounds);
       }
@@ -77,6 +80,20 @@ struct Checker {
     const runtime::Point bottomRight = toView * runtime::Point{drawn.right(), drawn.bottom()};
     const runtime::Point size = bottomRight - topLeft;
     return {topLeft.x, topLeft.y, size.x, size.y};
+  }
+
+  // A picture may be up to a quarter wider or narrower than it was drawn.
+  void checkPicture(const std::string& path, const runtime::Image& image) {
+    if (!image.texture) return;
+    const runtime::Matrix toView = view.globalMatrix().inverted() * image.globalMatrix();
+    const double horizontalScale = std::hypot(toView.a, toView.b);
+    const double verticalScale = std::hypot(toView.c, toView.d);
+    const auto [smallerScale, largerScale] = std::minmax({horizontalScale, verticalScale});
+    const bool isDistorted = largerScale > 1.25 * smallerScale;
+    if (isDistorted) {
+      const std::string picture = view.gui.pictures.nameOf(*image.texture);
+      faults.push_back(path + ": the picture '" + picture + "' is distorted");
+    }
   }
 
   // `listBounds` are those of the list that contains the button; not set outside of lists.
