@@ -62,6 +62,15 @@ TEST_F(Icons, iconsOfOwnedCardsShowTheirUpgrades) {
   EXPECT_EQ(cardIcon(unit)->cornerValue(0)->numChildren(), 1) << "3 has one digit";
 }
 
+TEST_F(Icons, numbersOfACardAreOnItsFrame) {
+  const auto icon = cardIcon(unit);
+  const runtime::Rectangle frame = icon->frame().getBounds(icon.get());
+  for (int corner = 0; corner < 4; ++corner) {
+    const runtime::Rectangle number = icon->cornerValue(corner)->getBounds(icon.get());
+    EXPECT_TRUE(frame.contains(number.center())) << "corner " << corner;
+  }
+}
+
 // A special card is used up in battles unless it is black. An icon shows each number as one picture for each
 // digit.
 TEST_F(Icons, iconsOfSpecialCardsShowTheirAmountUnlessTheyAreBlack) {

@@ -1,6 +1,7 @@
 // Every view of the lobby, as a player would see it.
 #include "allocations.h"
 #include "checker.h"
+#include "gui/card_icon.h"
 #include "gui_fixture.h"
 #include "lobby/dialogs/dialog_building.h"
 #include "lobby/dialogs/dialog_card_info.h"
@@ -102,6 +103,21 @@ TEST_F(CardDialog, LimitOfACardCanBeRaisedOnce) {
   knight.limit_bonus = 1;
   show(knight);
   EXPECT_FALSE(dialog.btn_increase_limit.visible);
+}
+
+TEST_F(CardDialog, ArrowAfterAnUpgradeIsBesideTheNumberOfASpellOrWeapon) {
+  auto& result = lobby.dialogs.get<lobby::Dialog_UpgradedUnitCardInfo>();
+  for (const char* id : {"d_red_arrow", "w_blue_wand"}) {
+    const lobby::InventoryCard& card = ownedCard(id);
+    result.fillup2(lobby.icons, lobby.session, card.sku(), card, /*downgraded=*/false);
+    const auto& icon = dynamic_cast<const gui::CardIcon&>(result.displayObject("wg_icon"));
+    const runtime::Rectangle number = icon.values().childAt(0).getBounds(&result);
+    for (const char* name : {"wg_arrow1_green", "wg_arrow2_green", "wg_arrow3_green", "wg_arrow4_green"}) {
+      const runtime::DisplayObject& arrow = result.displayObject(name);
+      const bool isBesideNumber = arrow.getBounds(&result).intersects(number);
+      EXPECT_EQ(arrow.visible, isBesideNumber) << id << ", " << name;
+    }
+  }
 }
 
 TEST(Recipes, RecipesCanOnlyBeUsedWithAllIngredients) {
