@@ -132,6 +132,7 @@ class RandomMoves : public testing::TestWithParam<Deck> {
   std::string faultOf(Game& game) const {
     for (const CardObjectUnit* unit : game.scene.units) {
       std::string fault = restFaultOf(*unit);
+      if (fault.empty()) fault = duel::displayFaultOf(*unit);
       if (fault.empty()) fault = cornersFaultOf(*unit, game.scene.spells);
       if (fault.empty()) fault = linksFaultOf(*unit);
       if (fault.empty()) fault = neighboursFaultOf(*unit);

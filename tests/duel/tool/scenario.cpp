@@ -27,6 +27,7 @@
 #include "battle/user.h"
 #include "bridge/battle_kinds.h"
 #include "host/session_file.h"
+#include "runtime/image.h"
 #include "runtime/prng.h"
 
 namespace duel {
@@ -144,6 +145,25 @@ bridge::Session sessionOf(const Record& scenario, const Library& library) {
   return session;
 }
 
+std::string displayFaultOf(const CardObjectUnit& unit) {
+  if (!unit.areParamsShown()) return "";  // hidden on purpose, such as those of a cloaked enemy
+  const runtime::Rgb colorOfSide = unit.isPlayers() ? 0xFFFFFF : 0xFF0000;
+  const auto shows = [&](const std::shared_ptr<runtime::DisplayObject>& part, char character) {
+    const auto& image = dynamic_cast<const runtime::Image&>(*part);
+    const std::string picture = character == '-' ? "params_minus" : std::string("params_") + character;
+    const bool isRightPicture = image.texture == unit.game.cardTexture(CardInfo::ID_FIGHTER, picture);
+    return isRightPicture && image.tint == colorOfSide;
+  };
+
+  for (int corner = 0; corner < 4; ++corner) {
+    const std::string value = std::to_string(unit.params[corner]);
+    const runtime::Container* shownValue = unit.face->cornerValue(corner);  // a picture for each character
+    const bool isRight = shownValue && std::ranges::equal(shownValue->children(), value, shows);
+    if (!isRight) return "doesn't show its corner " + value + ", or not in the colour of its side";
+  }
+  return "";
+}
+
 Record stateOf(Game& game, bool mirrored) {
   const int viewer = mirrored ? opponentSide : playerSide;  // this side gets the number 0
   const int viewersOpponent = 1 - viewer;
@@ -155,6 +175,8 @@ Record stateOf(Game& game, bool mirrored) {
     if (!card) continue;
     const int side = card->team == viewer ? 0 : 1;
     if (const auto* unit = dynamic_cast<const CardObjectUnit*>(card)) {
+      const std::string fault = displayFaultOf(*unit);
+      if (!fault.empty()) throw Failure(unit->cardInfo->name + " " + fault);
       units.push_back(stateOfUnit(*unit, cell->id, side));
     } else {
       spells.push_back(stateOfSpell(*card, cell->id, side));

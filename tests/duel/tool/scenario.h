@@ -10,6 +10,7 @@
 namespace battle {
 class CardCell;
 class CardObject;
+class CardObjectUnit;
 class Entity;
 class ModeTutorial;
 struct CardInfo;
@@ -28,7 +29,11 @@ constexpr int playerSide = 0, opponentSide = 1;
 int sideOf(const Record& record);  // throws Failure for anything but 0 and 1
 bridge::Session sessionOf(const Record& scenario, const Library& library);
 
-// The current state of the battle; `mirrored`: as the opponent sees it.
+// Returns how the numbers on the unit differ from its corners, or "" if they don't.
+std::string displayFaultOf(const battle::CardObjectUnit& unit);
+
+// The current state of the battle; `mirrored`: as the opponent sees it. Throws Failure if a unit shows other
+// corners than it has.
 Record stateOf(battle::Game& game, bool mirrored = false);
 
 // Makes the moves of both sides in a battle. A scenario describes the battle in "session" and the cards that
