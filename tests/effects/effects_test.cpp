@@ -13,6 +13,7 @@
 #include "battle/modes/effect_comparer.h"
 #include "runtime/assets.h"
 #include "tests/folders.h"
+#include "tests/shown.h"
 
 namespace battle {
 namespace {
@@ -150,6 +151,25 @@ TEST_P(AwaitedEffects, effectsCallBackOnceAtTheExpectedTime) {
   }
   wait(3s);
   EXPECT_EQ(calls, 2) << "each of the two effects should call back only once";
+}
+
+// Returns how many images and particle emitters are visible.
+int countVisiblePictures(const runtime::Container& group) {
+  int count = 0;
+  for (const auto& part : group.children()) {
+    if (!isVisible(*part)) continue;
+    const auto* inner = dynamic_cast<const runtime::Container*>(part.get());
+    const bool isPicture = !inner || dynamic_cast<const ParticleEmitter*>(inner);
+    count += isPicture ? 1 : countVisiblePictures(*inner);
+  }
+  return count;
+}
+
+TEST_P(AwaitedEffects, effectsAreVisible) {
+  const int picturesBefore = countVisiblePictures(*game);
+  playEffect({});
+  waitUntilEffectIsHalfOver();
+  EXPECT_GT(countVisiblePictures(*game), picturesBefore);
 }
 
 TEST_P(AwaitedEffects, effectsCallBackEvenIfTheirCardsAreRemoved) {
@@ -335,12 +355,44 @@ TEST_F(EffectsTest, damageTextFollowsItsUnitUntilTheUnitFalls) {
   enemysUnit->x += 360;  // the unit moves to the next cell
   runFrame();
   EXPECT_EQ(text.get()->x, enemysUnit->x);
+  EXPECT_EQ(textsIn(*text.get()), "-5\n");
 
   const double placeOfFall = enemysUnit->x;
   enemysUnit->visible = false;  // the unit falls
   enemysUnit->x = 0;            // fallen units still move, although they are invisible
   runFrame();
   EXPECT_EQ(text.get()->x, placeOfFall) << "the text should stay where the unit has fallen";
+}
+
+TEST_F(EffectsTest, bloodStreamsFromTheDrainedCard) {
+  CardObjectUnit &vampire = *playersUnit, &victim = *enemysUnit;
+  const EffectHandle blood = EffectParamsVampiric(vampire, victim);
+  EXPECT_EQ(blood.get()->position(), victim.position());
+}
+
+TEST_F(EffectsTest, blowsHaveSparksUnlessTheyAreAvoided) {
+  const auto areSparksVisible = [&] {
+    for (const auto& effect : game->scene.CONTAINER_EFFECTS->children()) {
+      const auto* emitter = dynamic_cast<const ParticleEmitter*>(effect.get());
+      if (emitter && emitter->preset->name == "hitSparks") return true;
+    }
+    return false;
+  };
+  for (const auto& [name, strike] :
+       {std::pair{"blade", &EffectDungeonMeleeHit}, {"arrow", &EffectDungeonBowAtttack}}) {
+    SCOPED_TRACE(name);
+    const Blow hit{.start = playersUnit->position(), .end = enemysUnit->position()};
+    strike(*game, hit);
+    wait(250ms);  // until after the impact
+    EXPECT_TRUE(areSparksVisible());
+    wait(1s);  // until the sparks have disappeared
+
+    Blow avoidedHit = hit;
+    avoidedHit.showAsAvoided(countCall());
+    strike(*game, avoidedHit);
+    wait(250ms);
+    EXPECT_FALSE(areSparksVisible());
+  }
 }
 
 // When two units fight, the effect shows the corners with which they touch. After the hit, the loser's corner
