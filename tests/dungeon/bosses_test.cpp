@@ -1,4 +1,6 @@
 // Tests the bosses' skills in a room without obstacles.
+#include <algorithm>
+
 #include "battle/dungeon/bosses/boss_skills.h"
 #include "dungeon_fixture.h"
 
@@ -178,10 +180,13 @@ TEST_F(BossesTest, angelIsOnlyInvulnerableBesideAHazard) {
   moveUnit(angel, 'W');
   letAttack(angel);
   EXPECT_EQ(damageOfHitOn(angel), 0);
+  const EffectHandle& signOfProtection = angel.bossMemory.negativeEffect;
+  EXPECT_TRUE(signOfProtection.running());
 
   moveUnit(angel, 'B');
   letAttack(angel);
   EXPECT_EQ(damageOfHitOn(angel), heroPower);
+  EXPECT_FALSE(signOfProtection.running());
 }
 
 TEST_F(BossesTest, skeletonCanOnlyBeKilledBesideAHazard) {
@@ -201,6 +206,17 @@ TEST_F(BossesTest, succubusStealsSkillCharges) {
   mode().skills.SetCharges({5, 0, 0, 0});
   letAttack(succubus, /*times=*/3);
   EXPECT_EQ(skillCharges()[0], 5 - 3) << "each attack should steal a charge";
+
+  // Lets the succubus attack. Returns whether a charge then begins to fly from the hero to her.
+  const auto isChargeSeenAtAttack = [&] {
+    BossAttack(succubus, room().callback([] {}));
+    const auto isAtHero = [&](const auto& effect) { return effect->position() == hero().position(); };
+    return std::ranges::any_of(game->scene.CONTAINER_EFFECTS->children(), isAtHero);
+  };
+  mode().skills.SetCharges({1, 0, 0, 0});
+  EXPECT_TRUE(isChargeSeenAtAttack());
+  wait(2);  // until the charge has reached her
+  EXPECT_FALSE(isChargeSeenAtAttack()) << "the hero should have no charge left";
 }
 
 TEST_F(BossesTest, sentinelStealsSkillChargesOnlyOnce) {

@@ -1,5 +1,7 @@
 // Hits, the special behaviour of the enemies' classes, and status effects.
 #include "dungeon_fixture.h"
+#include "shared_library.h"
+#include "tests/shown.h"
 
 namespace battle {
 
@@ -180,6 +182,22 @@ TEST_F(DungeonTest, aSkillThatIsDisarmedInTheSamePhaseCostsNothing) {
   walkRight();
   EXPECT_EQ(hero().health, 10 + heroKnightHealth / 4) << "the skill should heal a quarter of his health";
   EXPECT_EQ(skillCharges()[survival], 0);
+}
+
+TEST_F(DungeonTest, healthIsShownAsANumberAndABar) {
+  drawRoom({"@."});
+  openDungeon();
+  const auto pictures = duel::library().assetsFor(application).unitAtlas;  // empty, but with the real names
+  game->CACHE.unitAtlas = pictures;
+  mode().ChooseHero(knight);
+  waitForPlayersTurn();
+
+  hero().maxHealth = 8;
+  hero().health = 2;
+  wait(1);  // the bar shrinks gradually
+  const auto partOfHero = [&](const char* picture) { return findImage(pictures->get(picture), hero()); };
+  EXPECT_TRUE(partOfHero("params_2"));
+  EXPECT_EQ(partOfHero("hpbar")->scaleX, 2 / 8.0);
 }
 
 // Whether the enemy has the mark that shows the player whom the hero can hit
