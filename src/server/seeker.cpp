@@ -4,11 +4,11 @@
 
 namespace server {
 
-// Players meet in the same league, or in the next one if the player of the lower league accepts this: the
-// league decides which cards they may have.
-bool Seeker::isMatchFor(const Seeker& other) const {
+// Unless all leagues meet, players meet in the same league, or in the next one if the player of the lower
+// league accepts this: the league decides which cards they may have.
+bool Seeker::isMatchFor(const Seeker& other, bool allLeaguesMeet) const {
   if (version != other.version) return false;
-  if (league == other.league) return true;
+  if (allLeaguesMeet || league == other.league) return true;
 
   const bool isLower = league < other.league;
   const Seeker& lower = isLower ? *this : other;

@@ -17,7 +17,8 @@ struct Seeker {
   bool acceptsNextLeague = false;  // also meets its players
   std::string clientRun = {};      // identifies the client program from its start until it is closed
 
-  bool isMatchFor(const Seeker& other) const;
+  // `allLeaguesMeet` is the rule of this name.
+  bool isMatchFor(const Seeker& other, bool allLeaguesMeet) const;
   std::vector<std::string> commonMaps(const Seeker& other) const;
 };
 

@@ -1337,6 +1337,23 @@ TEST_F(DuelTest, PlayersMeetOnlyInTheirOwnOrTheNextLeague) {
   }
 }
 
+// On the server that ./run starts, friends can also meet if their leagues have no map in common.
+TEST_F(DuelTest, FriendsMeetInAllLeagues) {
+  const server::Rules friendsRules(applicationFolder() / "assets",
+                                   projectFolder() / "tests/lobby/devices/rules.json");
+  closeAllClients();
+  restartServer({.port = 0}, friendsRules);
+  Client &novice = logIn("novice"), &veteran = logIn("veteran");
+  editUser("veteran", {{"league", 4}});
+
+  searchOpponent(veteran, {{"maps_list", {"l4_flower", "l5_swiss"}}});
+  searchOpponent(novice, {{"maps_list", {"l1_morv_5x5"}}});
+  awaitOpponent(novice);
+  EXPECT_EQ(battle["players"], Record::array({"se@veteran", "se@novice"}));
+  EXPECT_EQ(battle["snapshot_id"], "l1_morv_5x5") << "they should fight on a map of the lower league";
+  stopServer();  // before its rules are destroyed
+}
+
 // On the smaller map, whoever begins loses.
 TEST_F(DuelTest, PlayersGetTheFairerOfTwoMaps) {
   const Record bothMaps = {"l1_morv_4x4", "l1_morv_5x5"};

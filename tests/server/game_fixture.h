@@ -141,8 +141,7 @@ struct GameFixture : testing::Test {
   };
 
   static const server::Rules& rules() {
-    static const server::Rules rules(applicationFolder() / "assets",
-                                     projectFolder() / "tests/lobby/devices/rules.json");
+    static const server::Rules rules = rulesWith(R"({"rules": {"network_secret": "the test's network"}})");
     return rules;
   }
 
