@@ -79,6 +79,11 @@ Record Arena::accept(const std::string& player, const Record& request) {
   if (const std::optional<Record> answer = answerIfExcluded(accepting)) return *answer;
   rejectUnless(opponent.player != player, "the player's own bet");
   rejectUnlessAffordable(player, opponent.bet);
+  if (!accepting.hasSameRules(opponent)) {
+    game_.log.write(player + " can't accept the bet of " + opponent.player +
+                    ": their games have different cards or rules");
+    return {{"result", "other_version"}};
+  }
 
   leave(opponent.player);  // removes the offer
   // The opponent may have changed the deck since making the offer.

@@ -4,6 +4,7 @@
 #include <map>
 #include <nlohmann/json.hpp>
 
+#include "bridge/battle_checksum.h"
 #include "core/duel_signature.h"
 #include "platform/static_config.h"
 #include "runtime/text.h"
@@ -497,9 +498,10 @@ void Duel::checkEnd(int side, const Record& request) {
 
 // Lets a referee replay the moves on a board of its own, and returns its decision.
 Ruling Duel::askReferee() const {
-  if (setup.version != platform::StaticConfig::GAMEPLAY_VERSION) {
-    return {.reason = "the referee doesn't know their rules"};  // the clients have another version
-  }
+  const bool isSameVersion = setup.version == platform::StaticConfig::GAMEPLAY_VERSION;
+  const bool isOlderClient = setup.checksum == 0;  // whose cards aren't known
+  const bool haveSameCards = isOlderClient || setup.checksum == bridge::battleChecksum();
+  if (!isSameVersion || !haveSameCards) return {.reason = "the referee doesn't know their rules"};
   if (serverLostMoves_) return {.reason = "the referee doesn't know all moves"};
   return settle(game_.rules, *setup.battle, log_, sideToMove_);
 }

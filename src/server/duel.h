@@ -32,6 +32,7 @@ class Duel {
     std::string salt;           // for the signatures of requests
     bool againstBot;            // the second side is a bot
     int version;                // of the gameplay rules of both clients
+    int checksum = 0;           // their bridge::battleChecksum; 0 for older clients
   };
   // Called with the result, as a code that clients know, or with `neverMet`. If the result can't be saved, it
   // is called again later.

@@ -41,6 +41,7 @@ class Duels {
   void meetBot(const Seeker& seeker);
   void beginAgainstBot(const Seeker& seeker) { begin({seeker}, seeker.maps); }
   void meetPlayer(Seeker seeker);
+  void logOtherRules(const Seeker& seeker);
   void pairUp();
   runtime::Record commandWhileRunning(Duel& duel, int side, const runtime::Record& request);
   void answerLateCommand(const std::string& player, const std::string& uuid, const runtime::Record& command);

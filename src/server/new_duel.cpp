@@ -148,7 +148,8 @@ Duel::Setup drawDuel(Game& game, const std::vector<Seeker>& players, const std::
   return {.battle = runtime::share(drawBattle(game, players, map, salt)),
           .salt = salt,
           .againstBot = againstBot,
-          .version = players.front().version};
+          .version = players.front().version,
+          .checksum = players.front().checksum};
 }
 
 }  // namespace server

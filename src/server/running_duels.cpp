@@ -7,7 +7,8 @@
 #include "core/durations.h"
 #include "server/game.h"
 
-using runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText, runtime::toUnsigned;
+using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toText,
+    runtime::toUnsigned;
 using Table = server::Database::Table;
 
 namespace server {
@@ -129,6 +130,7 @@ void RunningDuels::save(const RunningDuel& running) {
                    {"runs", clientRuns},
                    {"saved", game_.clock.unixTime()},
                    {"state", duel.state()}};
+  record["checksum"] = duel.setup.checksum;  // older records have none
   // Only duels with a rival are loaded by `resumeAfterRestart`.
   if (!duel.setup.againstBot) record["rival"] = duel.players[1];
   game_.database.save(Table::runningDuels, duel.players[0], record);
@@ -158,6 +160,7 @@ static std::vector<Seeker> playersOfSavedDuel(const Record& saved) {
   for (std::size_t side = 0; side < clientRuns.size(); ++side) {
     seekers.push_back({.player = toText(players.at(side)),
                        .version = toInteger(saved.at("version")),
+                       .checksum = toInteger(member(saved, "checksum")),
                        .maps = {},
                        .bet = toUnsigned(saved.at("bet")),
                        .clientRun = toText(clientRuns.at(side))});
@@ -171,7 +174,8 @@ RunningDuels::RunningDuelPtr RunningDuels::duelFromRecord(const Record& saved) {
   const Duel::Setup setup{.battle = runtime::share(saved.at("battle")),
                           .salt = toText(saved.at("salt")),
                           .againstBot = seekers.size() == 1,
-                          .version = toInteger(saved.at("version"))};
+                          .version = toInteger(saved.at("version")),
+                          .checksum = toInteger(member(saved, "checksum"))};
 
   // Players who fight for less than `shortestBattle` earn nothing. The battle may have continued while the
   // server was down, so that time counts, too; more than `shortestBattle` makes no difference.

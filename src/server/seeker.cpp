@@ -4,10 +4,14 @@
 
 namespace server {
 
+bool Seeker::hasSameRules(const Seeker& other) const {
+  return version == other.version && checksum == other.checksum;
+}
+
 // Unless all leagues meet, players meet in the same league, or in the next one if the player of the lower
 // league accepts this: the league decides which cards they may have.
 bool Seeker::isMatchFor(const Seeker& other, bool allLeaguesMeet) const {
-  if (version != other.version) return false;
+  if (!hasSameRules(other)) return false;
   if (allLeaguesMeet || league == other.league) return true;
 
   const bool isLower = league < other.league;

@@ -9,7 +9,8 @@ namespace server {
 
 struct Seeker {
   std::string player;
-  int version;  // of the client's gameplay rules
+  int version;       // of the client's gameplay rules
+  int checksum = 0;  // the client's bridge::battleChecksum; 0 for older clients, which don't send it
   std::vector<std::string> maps;
   std::uint32_t bet = 0;    // coins, in the arena
   bool acceptsBot = false;  // gets a bot if the opponent doesn't come
@@ -17,6 +18,7 @@ struct Seeker {
   bool acceptsNextLeague = false;  // also meets its players
   std::string clientRun = {};      // identifies the client program from its start until it is closed
 
+  bool hasSameRules(const Seeker& other) const;  // and the same cards
   // `allLeaguesMeet` is the rule of this name.
   bool isMatchFor(const Seeker& other, bool allLeaguesMeet) const;
   std::vector<std::string> commonMaps(const Seeker& other) const;

@@ -1,6 +1,7 @@
 // Battles that begin and end in the lobby.
 #include <dlfcn.h>
 
+#include "bridge/battle_checksum.h"
 #include "bridge/battle_kinds.h"
 #include "gui/developer_console.h"
 #include "lobby/battles/battle_cards.h"
@@ -345,6 +346,22 @@ TEST_F(BattlesTest, resultsOfTwoDuelsAreShownOneAfterTheOther) {
   EXPECT_TRUE(textIsShown(anna, "Better luck next time!")) << "the defeat should be shown after the draw";
   tap(anna, closeButton);
   EXPECT_TRUE(waitUntil([&] { return !dialogIsOpen<Dialog_DuelResults>(anna); }));
+}
+
+// Boris's search is sent without his game, so that it can claim to have other cards.
+TEST_F(BattlesTest, searchOnlyFindsPlayersWithTheSameCards) {
+  const Device& boris = startAndLogIn("boris");
+  const auto searchForBoris = [&](int checksum) {
+    const Record request = {{"v", 20}, {"checksum", checksum}, {"maps_list", {"l1_morv_5x5"}}};
+    server->game().runTransaction([&] { server->game().duels.enqueue(boris.user().qvuid(), request); });
+  };
+  const auto isAnnasDuelFound = [&] { return server->game().runningDuels.fights(anna.user().qvuid()); };
+  searchForOpponent(anna);
+  wait(1s);
+  searchForBoris(bridge::battleChecksum() + 1);
+  EXPECT_FALSE(isAnnasDuelFound());
+  searchForBoris(bridge::battleChecksum());
+  EXPECT_TRUE(isAnnasDuelFound());
 }
 
 TEST_F(BattlesTest, searchStopsWhenAPhoneGoesToTheBackground) {
@@ -909,12 +926,31 @@ TEST_F(ArenaTest, arenaDuelCanBeWatchedFromTheChat) {
   ASSERT_TRUE(waitForDialog<Dialog_DuelResults>(*boris));
   closeDialogs(*boris);
 
+  const Record events = server->database().find(server::Database::Table::chats, "events").value();
+  const Record& checksum = events.back().back();  // of the latest event
+  EXPECT_EQ(checksum, bridge::battleChecksum()) << "the duel can only be watched with the same cards";
+
   boris->client->navigator.showChat();
   wait(2s);
   tap(*boris, "EVENTS");
   tap(*boris, "watch");
   EXPECT_TRUE(waitForBattle(*boris));
   EXPECT_TRUE(waitForText(*boris, "PLAYER MARTA RETREATS. EXIT?")) << "this is the name of both players";
+}
+
+// With other cards, the duel would take another course.
+TEST_F(ArenaTest, arenaDuelWithOtherCardsCantBeWatched) {
+  server->game().runTransaction([&] {
+    const server::Player& winner = server->game().player(anna->user().qvuid());
+    const int otherChecksum = bridge::battleChecksum() + 1;
+    server->game().chat.publishNews(winner, ChatMessage::TYPE_ARENAVICTORY,
+                                    {"se@ben", "Ben", /*version=*/20, "duel's id", otherChecksum});
+  });
+  boris->client->navigator.showChat();
+  wait(2s);
+  tap(*boris, "EVENTS");
+  EXPECT_TRUE(textIsShown(*boris, "Marta beats Ben in the arena!"));
+  EXPECT_FALSE(findButton(boris->application->stage, "watch")->visible);
 }
 
 TEST_F(ArenaTest, betAboveTheDailyLimitIsExplained) {

@@ -1,5 +1,6 @@
 #include <map>
 
+#include "bridge/battle_checksum.h"
 #include "core/duel_signature.h"
 #include "game_fixture.h"
 #include "runtime/text.h"
@@ -32,6 +33,7 @@ struct DuelTest : GameFixture {
   Record battle;
   std::string salt;       // a secret of this duel, with which clients sign their requests
   int finishedTurns = 0;  // of both players in this duel
+  int checksum = 0;       // of the cards and rules in both clients; 0 for older clients, which send none
 
   static constexpr auto readyTimeout = 10.5s;  // clients have 10 s to report that they are ready
   static constexpr auto loadingTimeout = 61s;  // and then 60 s to load the battle
@@ -54,10 +56,10 @@ struct DuelTest : GameFixture {
 
   // Before the first move
 
-  // Requests an opponent. `otherFields` replace or extend the usual fields: the version of the client's
-  // rules, and the maps that it accepts.
+  // Requests an opponent. `otherFields` replace or extend the usual fields: the version and the checksum of
+  // the client's rules, and the maps that it accepts.
   Record searchOpponent(Client& client, const Record& otherFields = Record::object()) {
-    Record request = {{"v", 20}, {"maps_list", {"l1_morv_4x4"}}};
+    Record request = {{"v", 20}, {"checksum", checksum}, {"maps_list", {"l1_morv_4x4"}}};
     request.update(otherFields);
     return client.request("matchmaker.enqueue", request);
   }
@@ -669,6 +671,21 @@ TEST_F(DuelResultTest, RefereeDecidesIfTheClientsReportsDiffer) {
       << "the server should log why the referee had to decide";
 }
 
+// With other cards, the referee's board would differ from those of the players.
+TEST_F(DuelResultTest, RefereeOnlyDecidesIfThePlayersHaveTheServersCards) {
+  const auto makeMoveThatServersCardsForbid = [&](Client& first, Client& second) {
+    placeCard(first, supportInHand(first));
+    server->game().runningDuels.resumeAfterRestart();  // from what the server has saved
+    reconnect(first, /*opponentsTurns=*/0);
+    reconnect(second, /*opponentsTurns=*/1);
+    reportEnd(second, cantPlayMove);
+  };
+  checksum = bridge::battleChecksum();
+  expectResults({{"the server's cards", makeMoveThatServersCardsForbid, "second_VICTORY"}});
+  checksum = 7;
+  expectResults({{"other cards", makeMoveThatServersCardsForbid, "DRAW"}});
+}
+
 // The first player should move, but claims a victory. The second player's client reports that the battle
 // continues.
 TEST_F(DuelResultTest, PlayerWhoClaimsAVictoryInsteadOfMovingLoses) {
@@ -936,12 +953,22 @@ TEST_F(DuelTest, OverdueTurnsAreSkipped) {
   EXPECT_FALSE(isRejectedMove(placeCard(second, unitInHand(second)))) << "it is the second player's turn";
 }
 
-TEST_F(DuelTest, PlayersWithDifferentRulesAreNotMatched) {
-  constexpr int olderVersion = 19;  // Anna's client has version 20
-  searchOpponent(otto, {{"v", olderVersion}});
-  searchOpponent(anna);
-  deliverMessages();
-  EXPECT_THAT(anna.messages, IsEmpty());
+// Their boards would differ.
+TEST_F(DuelTest, PlayersWithDifferentCardsOrRulesAreNotMatched) {
+  constexpr int annasChecksum = 7, otherChecksum = 8, olderVersion = 19;  // Anna's client has version 20
+  const std::pair<const char*, Record> cases[] = {
+      {"an older version of the rules", {{"v", olderVersion}, {"checksum", annasChecksum}}},
+      {"other cards", {{"checksum", otherChecksum}}},
+      {"an older client, whose cards aren't known", Record::object()}};
+  for (const auto& [what, ottosRules] : cases) {
+    serverLog.clear();
+    searchOpponent(otto, ottosRules);
+    searchOpponent(anna, {{"checksum", annasChecksum}});
+    deliverMessages();
+    EXPECT_THAT(anna.messages, IsEmpty()) << what;
+    EXPECT_THAT(serverLog, testing::Contains(HasSubstr("different cards or rules")))
+        << "friends should find out why they don't meet: " << what;
+  }
 }
 
 // Otto doesn't respond when an opponent is found, and loses his place in the queue. Anna keeps hers.
@@ -1801,6 +1828,14 @@ TEST_F(ArenaTest, HiddenArenaOffersReplaceVisibleOnesInTurn) {
   withdrawOffer(*players["b"]);
   letTimePass(60s);
   EXPECT_EQ(initialsInRoom(), "ghcaef") << "all offers are shown";
+}
+
+TEST_F(ArenaTest, ArenaOffersCantBeAcceptedWithOtherCards) {
+  offer(anna);
+  const Record request = {
+      {"v", 20}, {"checksum", 7}, {"maps_list", {"mode_arena"}}, {"key_lock", keyOfFirstOffer()}};
+  EXPECT_EQ(otto.request("arena: acceptoffer", request)["result"], "other_version");
+  EXPECT_EQ(accept(otto, keyOfFirstOffer())["result"], "success") << "the offer should still be open";
 }
 
 // Lobbies show only six offers, so six invalid ones would hide all others.

@@ -2,6 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "bridge/battle_checksum.h"
 #include "core/formats.h"
 #include "lobby/battles/deck_check.h"
 #include "lobby/battles/opponent_wait.h"
@@ -114,6 +115,7 @@ void Arena::makeBet(const Bet& bet) {
 // Sends an offer, or accepts one. `agreed` is the price that the player has accepted.
 void Arena::sendBet(const Bet& bet, const Requests::Price& agreed) {
   const Record params = {{"v", platform::StaticConfig::GAMEPLAY_VERSION},
+                         {"checksum", bridge::battleChecksum()},
                          {"maps_list", Record::array({"mode_arena"})},
                          {bet.field, bet.value}};
   const auto on_answer = [this, bet](const RecordPtr& answer) {

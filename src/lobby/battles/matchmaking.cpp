@@ -2,6 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "bridge/battle_checksum.h"
 #include "lobby/battles/deck_check.h"
 #include "lobby/battles/opponent_wait.h"
 #include "lobby/client.h"
@@ -35,6 +36,7 @@ Record Matchmaking::requestParams() const {
   addMapsOf(league, maps);
   if (aggressive && league < LeagueType::TOP_LEAGUE) addMapsOf(league + 1, maps);
   return {{"v", platform::StaticConfig::GAMEPLAY_VERSION},
+          {"checksum", bridge::battleChecksum()},
           {"agressive_mode", aggressive},
           {"maps_list", maps},
           {"bot", accepts_bot_}};

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "bridge/battle_checksum.h"
 #include "gui/gui.h"
 #include "lobby/dialogs/rank_icon.h"
 #include "lobby/rules/all_items_database.h"
@@ -103,9 +104,11 @@ void ChatBlock::addContent() {
   content_->box.color = runtime::Color(colors[message_.type]);
 
   const bool is_about_duel = message_.type == ChatMessage::TYPE_ARENAVICTORY;
-  // Only duels of this version of the game can be played back.
+  // Only duels of this version of the game can be played back, and only with the same cards.
   const bool is_same_version = message_.arena_gameplay_version == platform::StaticConfig::GAMEPLAY_VERSION;
-  const bool has_replay = is_about_duel && is_same_version;
+  const bool may_have_same_cards =
+      message_.arena_checksum == 0 || message_.arena_checksum == bridge::battleChecksum();
+  const bool has_replay = is_about_duel && is_same_version && may_have_same_cards;
   content_->btn_watch.visible = has_replay;
 
   TextField& lbl_text = content_->lbl_text;

@@ -66,6 +66,7 @@ ChatMessage::ChatMessage(const runtime::Record& raw, const runtime::Clock& clock
       read(6, opponent_name);
       read(7, arena_gameplay_version);
       read(8, arena_uuid);
+      if (raw.size() > 9) read(9, arena_checksum);  // older messages have none
       break;
   }
 }

@@ -38,6 +38,7 @@ struct ChatMessage {
   std::uint32_t card_level = 0;                           // for TYPE_CARDUPGRADE
   std::string opponent_qvuid, opponent_name, arena_uuid;  // for TYPE_ARENAVICTORY
   std::int32_t arena_gameplay_version = 0;
+  std::int32_t arena_checksum = 0;  // the players' bridge::battleChecksum; 0 if it isn't known
 };
 
 }  // namespace lobby

@@ -1,0 +1,16 @@
+# Computes a checksum of the files that decide the course of a duel:
+# `cmake "-DFILES=..." -DFILE=... -P battle_checksum.cmake`
+foreach(file ${FILES})
+  file(READ ${file} text)
+  # Line ends, indentation and comments make no difference.
+  string(REGEX REPLACE "[ \t\r\n]+(//[^\n]*)?" "" text "\n${text}")
+  string(MD5 hash "${text}")
+  string(APPEND hashes ${hash})
+endforeach()
+string(MD5 hash "${hashes}")
+string(SUBSTRING ${hash} 0 7 number)
+# The digit 1 in front prevents 0.
+file(CONFIGURE OUTPUT ${FILE} CONTENT "namespace bridge {
+[[gnu::visibility(\"hidden\")]] int battleChecksum() { return 0x1${number}; }
+}
+")
