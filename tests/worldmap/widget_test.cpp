@@ -467,6 +467,23 @@ TEST_F(WarView, clanWarMapSurvivesALostGraphicsDeviceAndFollowsThePlayers) {
   EXPECT_FALSE(picture() == before) << "the player should be shown at another place";
 }
 
+TEST_F(WarView, clanWarMapShowsAPlannedMoveUpwards) {
+  const std::vector<std::uint32_t> before = picture();
+  ClanWarPlayer& player = war.players[1];  // who plans to stay in (6, 9)
+  player.setMovementIntent(6, 8);
+  EXPECT_GT(largestDifference(picture(), before), 100) << "an arrow should be visible";
+}
+
+// On the bright edge of the name's plate, the upper part of "Й" can't be seen, so it looks like "И".
+TEST_F(WarView, namesOnAClanWarMapAreBelowTheEdgeOfTheirPlate) {
+  gui::Symbol sign(gui, "asset_mc_clanwar_player");
+  gui::TextField& name = sign.textField("lbl_name");
+  name.setText("Й");
+  const double topOfLetter = name.y + name.drawnBounds().y;
+  constexpr double heightOfEdge = 13;
+  EXPECT_GE(topOfLetter, heightOfEdge);
+}
+
 // Each player's sign shows the player's power. This one had more of it when the war began.
 TEST_F(WarView, clanWarMapShowsThePowerAtTheSelectedTime) {
   war.players[3].setTime(0);

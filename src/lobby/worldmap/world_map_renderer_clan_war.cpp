@@ -142,7 +142,10 @@ void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point
   } else if (player && player->hasMovementIntent()) {
     const core::OffsetCoord target{player->state().nx, player->state().ny};  // the cell to move to
     const int direction = getOffsetDirection_oddq(col, target.col - col, target.row - row);
-    plans_.appendQuad(arrows_.at(player->team)[direction], center);
+    const bool leads_up = direction == 0;
+    // An arrow upwards starts higher, because the player's sign would cover it.
+    const Point place = leads_up ? center - Point{0, 45} : center;
+    plans_.appendQuad(arrows_.at(player->team)[direction], place);
   }
 
   const bool has_shield = cell.encounter == Cell::ENCOUNTER_CHEST;  // in clan wars, it marks a shield
