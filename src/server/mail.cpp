@@ -75,6 +75,15 @@ void writeMail(Game& game, const std::string& to, const Mail& mail) {
   game.push(to, {{"__cmd", "mail.received"}});  // notifies the player's client
 }
 
+void deleteClanMail(Game& game, const std::string& player, const std::string& kind, const std::string& tag) {
+  Record remaining = Record::array();
+  for (const Record& mail : mailboxOf(game, player)) {
+    const bool isDeleted = mail["kind"] == kind && member(mail, "clan") == tag;
+    if (!isDeleted) remaining.push_back(mail);
+  }
+  game.database.save(Table::mailboxes, player, remaining);
+}
+
 void broadcast(Game& game, const std::string& language, const Mail& mail, double until) {
   Record newest = newMailRecord(game, mail);
   newest["language"] = language;

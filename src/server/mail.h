@@ -32,6 +32,9 @@ Mail::Sender senderIn(const runtime::Record& mail);  // of saved mail, as return
 //             {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .attachment = {{"clan", tag}}});
 void writeMail(Game& game, const std::string& to, const Mail& mail);
 
+// Deletes all mail of this kind that the player got about the clan.
+void deleteClanMail(Game& game, const std::string& player, const std::string& kind, const std::string& tag);
+
 // Sends a message to all who have registered by now with this language. `until` is in Unix milliseconds.
 void broadcast(Game& game, const std::string& language, const Mail& mail, double until);
 

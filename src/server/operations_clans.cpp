@@ -167,6 +167,8 @@ static Record kick(const Request& request) {
   answerErrorUnless(isOtherMember, "no_member");
   answerErrorUnless(!request.game.clients.online(id), "user_online");
   leaveClan(request.game, request.game.player(id), "MEMBER_KICK");
+  // If the leader has accepted several requests, the player could otherwise join again with an unused mail.
+  deleteClanMail(request.game, id, "CLAN_JOIN_ALLOWED", clan.tag());
   writeMail(request.game, id,
             {.kind = "CLAN_EXPELLED", .sender = senderOf(clan), .attachment = {{"clan", clan.tag()}}});
   return answerWith(request, clan);

@@ -260,6 +260,24 @@ TEST_F(ClansTest, PlayersJoinAfterTheLeaderAcceptsTheirRequest) {
   EXPECT_EQ(fetchClan(anna, "Night Owls")["members_count"], 2);
 }
 
+TEST_F(ClansTest, ExpelledPlayersCantReturnWithAnEarlierPermission) {
+  Client &anna = logIn("anna"), &otto = logIn("otto");
+  createClan(anna, "Night Owls", {.isInviteOnly = true});
+  for (int i = 0; i < 2; ++i) {
+    joinClan(otto, "Night Owls");
+    acceptRequestToJoin(anna);
+    // Otto can only ask again when his request has expired.
+    editClan("Night Owls", [](Record& clan) { clan["requests"].clear(); });
+  }
+  confirmJoining(otto);
+  const Record unusedPermission = savedMail("otto")[0];
+  ASSERT_EQ(unusedPermission["kind"], "CLAN_JOIN_ALLOWED");
+
+  logOut(otto);  // since players who are online can't be expelled
+  expel(anna, "se@otto");
+  EXPECT_EQ(errorOf(acceptMail(logIn("otto"), unusedPermission["id"])), "missing");
+}
+
 TEST_F(ClansTest, PlayersCantJoinIfTheLeaderDeclinesTheirRequest) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   createClan(anna, "Night Owls", {.isInviteOnly = true});
