@@ -31,6 +31,12 @@ std::string GenerateDefaultAvatarUrl(std::string_view qvuid) {
   return "default://" + avatarFile(index);
 }
 
+std::vector<std::string> AllDefaultAvatarUrls() {
+  std::vector<std::string> urls;
+  for (unsigned index = 0; index < numAvatars; ++index) urls.push_back("default://" + avatarFile(index));
+  return urls;
+}
+
 std::string GetAvatarUrl(std::string_view qvuid, std::string_view avatarUrl) {
   if (avatarUrl == "?") return GenerateDefaultAvatarUrl(qvuid);
   return std::string(avatarUrl);

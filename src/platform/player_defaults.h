@@ -5,11 +5,13 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace platform::StaticConfig {
 
 // Addresses of avatars. Those that begin with "default://" name a picture in the game's own folder.
 std::string GenerateDefaultAvatarUrl(std::string_view qvuid);
+std::vector<std::string> AllDefaultAvatarUrls();  // of which the function above returns one
 // `avatarUrl` is the player's choice. "?" stands for the default avatar.
 std::string GetAvatarUrl(std::string_view qvuid, std::string_view avatarUrl);
 std::string GenerateBossAvatarUrl(std::string_view bossId);

@@ -52,6 +52,7 @@ void leaveClan(Game& game, Player& player, const char* logType) {
   clan.remove(player.id);
   clan.addToLog(logType, player, game.clock.unixTime());
   player.user().erase(UserKey::CLAN_TAG);
+  game.wars.seekEnemyLater(clan.tag());
 }
 
 }  // namespace server

@@ -50,6 +50,12 @@ std::uint32_t ClanWars::volunteerCount(const Clan& clan) const {
   return static_cast<std::uint32_t>(std::max(inTeam, registered));
 }
 
+// The current request's answer may contain the clan's wars. Clients would list a new war twice if it were
+// among them, since they add it when they are notified.
+void ClanWars::seekEnemyLater(const std::string& tag) {
+  schedule_.add(/*unixMs=*/0, [this, tag] { seekEnemy(*game_.clan(tag)); });
+}
+
 // Finding enemies
 
 static constexpr char waitingClan[] = "clanwar_waiting";  // key of the saved clan that waits for an enemy
@@ -295,6 +301,11 @@ void ClanWars::scheduleSavedWars() {
     schedule_.add(/*unixMs=*/0, [this, id] { scheduleTurn(loadAndSettle(id)); });
   }
   schedule_.add(/*unixMs=*/0, [this] { endWaitingForEnemy(); });
+  // After an update of the server or its rules, a team may be complete that wasn't before.
+  constexpr char firstRegistration[] = "registrations[0]";
+  for (const std::string& tag : game_.database.idsWithValue(Table::clans, firstRegistration)) {
+    seekEnemyLater(tag);
+  }
 }
 
 // Schedules the end of the war's current turn.

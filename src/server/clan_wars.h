@@ -18,8 +18,8 @@ class Player;
 class ClanWars {
  public:
   explicit ClanWars(Game& game) : game_(game) {}
-  // Call it when the server starts. Schedules the wars that aren't over, and the clan that waits for an
-  // enemy.
+  // Call it when the server starts. Schedules the wars that aren't over, and the clans whose players wait for
+  // one.
   void scheduleSavedWars();
   void continueDueWars();  // ends turns and waiting times that are over; call it often
 
@@ -28,6 +28,9 @@ class ClanWars {
   void enlist(Player& player, Clan& clan);
   void cancelRegistration(Player& player, Clan& clan);   // throws a CodedRefusal during a war
   std::uint32_t volunteerCount(const Clan& clan) const;  // for the clan's next war
+  // Lets the clan seek an enemy after this transaction, if its team is complete. Call it when a member has
+  // left the clan, since the others may all have registered.
+  void seekEnemyLater(const std::string& tag);
 
   // Repeats the message that a war has begun or ended, which the player may have missed.
   void notifyAfterLogin(const Player& player);

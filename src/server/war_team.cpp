@@ -37,6 +37,18 @@ void registerForWar(const Player& player, Clan& clan) {
   clan.addRegistration({{"qvuid", player.id}, {"powers", powers}});
 }
 
+// Adds a bot for each member that the clan lacks to a full team, so that small clans can also fight.
+static void addHiredBots(WarTeam& team, const Clan& clan, std::size_t fullSize) {
+  const bool hasPlayers = !clan.registrations().empty();
+  if (!hasPlayers) return;  // clans of bots only fight with their members
+  for (std::size_t place = clan.members().size() + 1; place <= fullSize; ++place) {
+    if (team.size() == fullSize) return;
+    // The clan's tag is part of the id, since the enemy may have hired bots, too.
+    const std::string id = botId("hired", clan.tag() + " " + std::to_string(place));
+    team.push_back({.id = id, .powers = {}, .isHired = true});
+  }
+}
+
 // Of equally strong players, those who registered first are chosen.
 WarTeam teamOf(const Clan& clan, std::size_t fullSize) {
   WarTeam team;
@@ -55,6 +67,7 @@ WarTeam teamOf(const Clan& clan, std::size_t fullSize) {
     const bool hasRoom = team.size() < fullSize;
     if (hasRoom && isBot(id)) team.push_back({.id = id, .powers = {}});  // `armBots` sets the powers
   }
+  addHiredBots(team, clan, fullSize);
   return team;
 }
 

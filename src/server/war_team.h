@@ -1,5 +1,6 @@
 // Teams for clan wars. Players register for their clan's next war, and the strongest of them form its team.
-// Bots of the clan fill the remaining places.
+// Bots of the clan fill the remaining places. If the clan has fewer members than places, it hires bots for
+// the war.
 #pragma once
 
 #include <array>
@@ -19,6 +20,7 @@ struct Recruit {
 
   std::string id;  // of the player or bot
   Powers powers;
+  bool isHired = false;  // a bot for this war, which isn't a member of the clan and has no record
 };
 using WarTeam = std::vector<Recruit>;
 

@@ -3,6 +3,7 @@
 
 #include "game_fixture.h"
 #include "lobby/data/clan_war.h"
+#include "platform/static_config.h"
 #include "server/clan_war.h"
 
 using server::ClanWar, server::DrawnField, server::WarField;
@@ -932,6 +933,71 @@ TEST_F(ClanWarsTest, BotsFillTheTeamsOfAWar) {
   for (const double damage : war.final_results->team_damage) {
     EXPECT_GT(damage, healthOfTeam / 4) << "both teams should have fought";
   }
+}
+
+// Clans with fewer members than the five places of a team. New players have no clan.
+struct SmallClansWarTest : ClanWarsTest {
+  SmallClansWarTest() { restartWithNormalRules(":memory:"); }
+  void restartWithNormalRules(const std::string& database) {
+    restartServer({.port = 0, .database = database, .newPlayersModel = "founder"});
+  }
+  static constexpr auto longestWaitForEnemy = 60s;  // then a clan fights bots
+};
+
+TEST_F(SmallClansWarTest, SmallClansHireBotsThatResembleNobodyElse) {
+  Client &anna = logInAsLeaderOf("Night Owls", "anna"), &otto = logInAsLeaderOf("Day Larks", "otto");
+  Client& vera = logIn("vera");
+  joinClan(vera, "Night Owls");
+  // Many bots have these names.
+  anna.request("personal_data.update", {{"name", "Dorothea"}, {"fixate", true}});
+  otto.request("personal_data.update", {{"name", "Oswald"}, {"fixate", true}});
+
+  EXPECT_EQ(registerForWar(otto)["regqueue_size"], 5) << "four bots should join him";
+  EXPECT_EQ(registerForWar(anna)["regqueue_size"], 4) << "three bots should join her, but Vera is missing";
+  const std::string id = registerForWar(vera)["started_war_id"];
+  std::set<std::string> ids, names, pictures;
+  for (const lobby::ClanWarPlayer& fighter : fetchWar(anna, id).players) {
+    ids.insert(fighter.qvuid);
+    names.insert(fighter.name);
+    pictures.insert(platform::StaticConfig::GetAvatarUrl(fighter.qvuid, fighter.avatar));
+  }
+  EXPECT_EQ(ids.size(), 10u);
+  EXPECT_EQ(names.size(), 10u);
+  EXPECT_EQ(pictures.size(), 10u);
+
+  skipTime(12 * 30min);
+  runLoopTurn();  // ends the war, whose turns are all over
+  EXPECT_TRUE(savedWar(id).over());
+}
+
+TEST_F(SmallClansWarTest, WarBeginsAfterTheOnlyMemberWhoHasntRegisteredLeaves) {
+  Client &anna = logInAsLeaderOf("Night Owls", "anna"), &vera = logIn("vera");
+  joinClan(vera, "Night Owls");
+  registerForWar(anna);
+  letTimePass(longestWaitForEnemy);
+  EXPECT_FALSE(anna.hasMessage(warStarted)) << "all members have to register";
+
+  leaveClan(vera);
+  letTimePass(longestWaitForEnemy);
+  EXPECT_TRUE(anna.hasMessage(warStarted));
+}
+
+// Earlier servers had no bots for small clans, whose players may still be waiting.
+TEST_F(SmallClansWarTest, PlayersWhoRegisteredOnAnEarlierServerGetTheirWar) {
+  const TemporaryFolder folder("small_clans");
+  const std::string database = folder.path / "server.db";
+  restartWithNormalRules(database);
+  Client &anna = logInAsLeaderOf("Night Owls", "anna"), &vera = logIn("vera");
+  joinClan(vera, "Night Owls");
+  registerForWar(anna);
+  editClan("Night Owls", [](Record& clan) { clan["members"].erase("se@vera"); });
+  closeAllClients();
+
+  restartWithNormalRules(database);
+  runLoopTurn();  // lets the clan seek an enemy
+  letTimePass(longestWaitForEnemy);
+  EXPECT_TRUE(currentWarOf("anna").is_string());
+  stopServer();  // before its database is deleted
 }
 
 // With the game's normal rules, a team has five places. Here, six players of a clan register.
