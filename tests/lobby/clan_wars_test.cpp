@@ -9,6 +9,7 @@
 #include "lobby_fixture.h"
 #include "server/clan.h"
 #include "server/database.h"
+#include "view_words.h"
 
 namespace lobby {
 namespace {
@@ -206,6 +207,7 @@ TEST_F(ClanWarsPlay, EachActionIsPossibleOnceInATurnAndBringsHonor) {
   const std::uint32_t honor = anna.user().honor();
   tapCell(anna, enemy);
   EXPECT_EQ(anna.user().honor(), honor) << "no action is selected yet";
+  EXPECT_THAT(describe(battlefield(anna)), testing::HasSubstr("WEAKEN <icon_honor> +2]"));
   EXPECT_FALSE(actionIsPossible(anna, "STRENGTHEN")) << "there is no ally to strengthen";
 
   tapAndWait(anna, "WEAKEN");
@@ -243,6 +245,22 @@ TEST_F(ClanWarsPlay, PlayersCanStrengthenAnAlly) {
   closeReward(anna);
   EXPECT_GT(fetchWar(anna, id)->players[ally].buff(), 0u);
   EXPECT_FALSE(actionIsPossible(anna, "STRENGTHEN")) << "each action is possible once in a turn";
+}
+
+// In each clan, two players fight. Anna gives no orders, so the server plays for her, too.
+TEST_F(ClanWarsPlay, DamageOfAllFightersCountsForTheirClan) {
+  startServer("rich", /*teamSize=*/2);
+  Device& anna = logIn("anna");
+  const std::string id = startWar(anna);
+  waitForNextTurn();
+  skipPastTurns(anna);
+  const std::unique_ptr<ClanWar> war = fetchWar(anna, id);
+  const std::uint32_t annasDamage = war->players[0].damage_done();
+  const std::uint32_t allysDamage = war->players[1].damage_done();
+  EXPECT_GT(annasDamage, 0u);
+  EXPECT_GT(allysDamage, 0u);
+  const runtime::TextField& shownDamage = battlefield(anna).textField("wg_clan1.wg_damage.lbl_damage");
+  EXPECT_EQ(shownDamage.text(), std::to_string(annasDamage + allysDamage));
 }
 
 // The server only handles Anna's order when the turn is over.
