@@ -11,6 +11,7 @@
 #include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_skill_unlock.h"
 #include "lobby_fixture.h"
+#include "view_words.h"
 
 namespace lobby {
 
@@ -416,7 +417,7 @@ TEST_F(CardsTest, ARecipeIsShownEvenIfTheCardIsOwned) {
   EXPECT_EQ(client.frame.modalDialog(), &client.dialogs.get<Dialog_Recipe>());
 }
 
-// The player fuses cards into a new one, called Naga, on a phone that is connected to a social network.
+// The player fuses cards into a new one, called Mech, on a phone that is connected to a social network.
 TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
   restartServerForPlayersLike("rich");
   Record answersOfNetwork = answersOfDevice("vkontakte");
@@ -430,15 +431,18 @@ TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
     if (name == "VK_share") post = arguments;
   };
 
-  anna.client->navigator.showRecipe(*anna.client->items.find("c_blue_naga"), {});
+  anna.client->navigator.showRecipe(*anna.client->items.find("c_red_mekka"), {});
   wait(1s);
   tap(anna, anna.client->dialogs.get<Dialog_Recipe>().btn_goto_fuse);
   wait(2s);
-  tap(anna, anna.client->screens.get<Screen_Fusing>().btn_fuse);
+  const Screen_Fusing& laboratory = anna.client->screens.get<Screen_Fusing>();
+  EXPECT_THAT(describe(laboratory), testing::HasSubstr("<sp_red_banish 5>"));
+  tap(anna, laboratory.btn_fuse);
   ASSERT_TRUE(waitUntil([&] { return !post.is_null(); }));
+  EXPECT_FALSE(anna.user().inventoryCard("sp_red_banish")) << "the fusion should use up all five copies";
 
   const Record &text = post[0], &pictureTitle = post[1], &pictures = post[4];
-  EXPECT_EQ(text, "I've got a new card 'NAGA'.");
+  EXPECT_EQ(text, "I've got a new card 'MECH'.");
   EXPECT_EQ(pictureTitle, "New card");
   const auto& picture = pictures[0].get_binary();
   EXPECT_EQ(picture.at(0), 0xFF) << "the picture should be a JPEG file, which begins with this byte";
