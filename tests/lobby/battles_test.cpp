@@ -378,6 +378,11 @@ TEST_F(BattlesTest, searchStopsWhenAPhoneGoesToTheBackground) {
   searchAndGoToBackground(phone);
   EXPECT_FALSE(isWaitingForOpponent(phone));
   EXPECT_TRUE(waitForText(phone, "The search has stopped: keep the game open while it runs."));
+
+  phone.returnToForeground();
+  closeDialogs(phone);
+  phone.goToBackground();
+  EXPECT_EQ(phone.client->frame.modalDialog(), nullptr) << "the notice is only for players who are searching";
 }
 
 // The server has lost the boards on which players of the lowest league fight.
@@ -1063,9 +1068,12 @@ TEST_F(LobbyFixture, acceptedGoldenCardsAreAddedToTheDeck) {
 }
 
 // Golden cards are used up when they are played, but black ones aren't. In her last duel, Anna has played one
-// of each, and a skill has brought her two catalysts. Her game doesn't know the results yet.
-TEST_F(LobbyFixture, resultsOfADuelUpdateCardsAndCatalysts) {
-  restartServerForPlayersLike("rich");
+// of each, and a skill has brought her two catalysts. She has also reached the next league. Her game doesn't
+// know the results yet.
+TEST_F(LobbyFixture, resultsOfADuelUpdateCardsCatalystsAndLeague) {
+  constexpr int mythrilLeague = 3;
+  restartServerForPlayersLike(
+      "rich", [](Record& settings) { settings["players"]["rich"]["user"]["league"] = mythrilLeague - 1; });
   Device& anna = startAndLogIn("anna");
   const std::string black = "sp_blue_clone", golden = "sp_red_smash";
   const std::uint32_t goldenBefore = anna.user().inventoryCard(golden)->amount;
@@ -1073,9 +1081,10 @@ TEST_F(LobbyFixture, resultsOfADuelUpdateCardsAndCatalysts) {
   editPlayerOnServer(anna.user().qvuid(), [&](server::Player& player) {
     player.removeItem(golden);
     player.gain("catalysts", 2);
+    player.user()["league"] = mythrilLeague;
     const Record results = {{"result", "DRAW"},
-                            {"my_index", 0},
                             {"rating_gain", 0},
+                            {"new_league", mythrilLeague},
                             {"bonus_catalysts", 2},
                             {"special_cards_used", black + ";" + golden}};
     player.record["duel"] = {{"uuid", "last duel"}, {"answer", results}};
@@ -1086,6 +1095,8 @@ TEST_F(LobbyFixture, resultsOfADuelUpdateCardsAndCatalysts) {
   EXPECT_EQ(anna.user().inventoryCard(golden)->amount, goldenBefore - 1);
   EXPECT_TRUE(anna.user().inventoryCard(black));
   EXPECT_EQ(anna.user().catalysts(), catalystsBefore + 2);
+  EXPECT_TRUE(
+      textIsShown(anna, "You have reached the Mythril League! New cards are available in the Deck Editor."));
 }
 
 // After a victory, the game asks for a rating. Players who choose the best one are sent to their store.
@@ -1200,8 +1211,10 @@ TEST_F(DungeonTest, heroOfTheClansElementIsOfferedFirst) {
 }
 
 TEST_F(DungeonTest, dungeonBossGuardsTheRecipeOfItsOwnCard) {
-  const Record run = configurationOfRun({{"boss_encounter_room", 4}, {"target_recipe", "c_red_ifrit"}});
+  Record run = configurationOfRun(
+      {{"boss_encounter_room", 4}, {"chest_encounter_room", 6}, {"target_recipe", "c_red_ifrit"}});
   EXPECT_EQ(run["boss"], "c_red_ifrit");
+  EXPECT_EQ(run["chest_encounter_room"], 6) << "otherwise the run has no treasure room";
 }
 
 // Such cards are made from other cards. The game can only show how if the server's settings contain a recipe.
@@ -1259,6 +1272,7 @@ TEST_F(DungeonTest, chestFromTheDungeonContainsScrolls) {
   ruth->client->navigator.enterDungeon();
   ASSERT_TRUE(waitForBattle(*ruth));
   endRunAndOpenLoot({{"chest_found", true}});
+  EXPECT_THAT(playingSounds(*ruth), testing::Contains(HasSubstr("chest_opening")));
 
   ASSERT_TRUE(waitForDialog<Dialog_CollectedResources>(*ruth));
   const auto& content = ruth->client->dialogs.get<Dialog_CollectedResources>();

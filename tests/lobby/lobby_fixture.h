@@ -459,6 +459,12 @@ struct LobbyFixture : testing::Test {
     }
     return nullptr;
   }
+  // Returns the files of all sounds and music that the device is playing.
+  static std::vector<std::string> playingSounds(const Device& device) {
+    std::vector<std::string> names;
+    for (const auto& channel : device.application->mixer.playing()) names.push_back(channel->sound().name());
+    return names;
+  }
 
  private:
   PlayerNews news_;

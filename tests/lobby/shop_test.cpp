@@ -196,12 +196,6 @@ struct BoosterPlay : ShopPlay {
     const gui::Button& backButton = device.client->screens.get<Screen_Booster>().btn_back;
     ASSERT_TRUE(waitUntil([&] { return backButton.enabled() && device.client->frame.isIdle(); }));
   }
-  // Returns the files of all sounds and music that the device is playing.
-  static std::vector<std::string> playingSounds(const Device& device) {
-    std::vector<std::string> names;
-    for (const auto& channel : device.application->mixer.playing()) names.push_back(channel->sound().name());
-    return names;
-  }
 };
 
 // Golden cards are used up when they are played, unless the player has turned them black. Nobody needs a
