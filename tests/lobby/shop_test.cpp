@@ -2,6 +2,7 @@
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/screens/dialog_lottery.h"
+#include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_bank.h"
 #include "lobby/screens/screen_booster.h"
 #include "lobby/screens/screen_deck.h"
@@ -415,14 +416,16 @@ TEST_F(ShopPlay, CrackedDragonEggIsGone) {
   EXPECT_FALSE(egg.visible) << "the next egg should take hours";
 }
 
-// The player has one ticket for the lottery. The only prize that can be won are 5 exploration points.
+// The player has one ticket for the lottery.
 struct LastTicketPlay : ShopPlay {
-  LastTicketPlay() {
-    restartServerWith([](Record& settings) {
+  LastTicketPlay() { restartServerWithPrize("expts_small"); }  // 5 exploration points
+  // Restarts the server with a lottery in which only this prize can be won.
+  void restartServerWithPrize(const char* onlyPrize) {
+    restartServerWith([onlyPrize](Record& settings) {
       settings["players"]["rich"]["user"]["lottery_tickets"] = 1;
       Record& prizes = settings["rules"]["lottery"]["prizes"];
       for (Record& prize : prizes) prize["chance"] = 0;
-      prizes["expts_small"]["chance"] = 1;
+      prizes[onlyPrize]["chance"] = 1;
       for (const char* card : {"black_card", "conquest_card", "fused_unit_reachable", "fused_unit_top"}) {
         prizes.erase(card);  // leaves twelve prizes, which are all on the wheel
       }
@@ -436,6 +439,17 @@ TEST_F(LastTicketPlay, LastLotteryTicketWinsAPrize) {
   tap(device, openLottery(device).btn_spin);
   EXPECT_TRUE(waitUntil([&] { return device.user().lotteryTickets() == 0; }));
   EXPECT_EQ(device.user().explorationPoints(), pointsBefore + 5);
+}
+
+TEST_F(LastTicketPlay, WonCoinsAreShownWhenTheWheelHasStopped) {
+  restartServerWithPrize("coins_small");  // 500 coins
+  Device& device = logIn();
+  const gui::Button& coinsAtTheTop = device.client->screens.get<Panel_LobbyTop>().btn_soft_currency;
+  tap(device, openLottery(device).btn_spin);
+  wait(5s);
+  EXPECT_EQ(coinsAtTheTop.text(), "200 000") << "the prize shouldn't be revealed while the wheel turns";
+  wait(8s);
+  EXPECT_EQ(coinsAtTheTop.text(), "200 500");
 }
 
 TEST_F(LastTicketPlay, SpinWithoutTicketsOffersToBuySome) {
