@@ -320,15 +320,6 @@ TEST_F(SpeedupButtonsTest, SpeedupButtonsStayVisibleWhenAnotherUpgradeEnds) {
   EXPECT_EQ(fewestButtons, 8);
 }
 
-// A clock that runs like the server's, but shows a different time.
-struct WrongClock : runtime::Clock {
-  std::shared_ptr<runtime::Clock> right;
-  double error = 0;  // in milliseconds
-  double milliseconds() const override { return right->milliseconds(); }
-  double unixTime() const override { return right->unixTime() + error; }
-  double utcOffset(double time) const override { return right->utcOffset(time); }
-};
-
 // The clock of the player's device is wrong by a day. After the login, it jumps to the opposite error. The
 // parameter is its error at the first login, in milliseconds.
 struct WrongClockTest : KingdomTest, testing::WithParamInterface<double> {

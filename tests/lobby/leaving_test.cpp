@@ -320,6 +320,33 @@ TEST_F(LeavingTest, ExplorationIsSoonAvailableOnOtherDevices) {
   EXPECT_EQ(user().explorationPoints(), points - 2) << "each of the two cells costs a point";
 }
 
+// The player explores two cells without a connection. Ten minutes after each of them, its exploration point
+// has regenerated.
+TEST_F(LeavingTest, PointsRegenerateBetweenCellsExploredWithoutAConnection) {
+  const auto phonesClock = std::make_shared<WrongClock>();
+  phonesClock->right = clock;
+  phonesClock->error = 24 * 60 * 60e3;  // a day ahead, which shouldn't matter
+  deviceClock = phonesClock;
+  startGameOn("Android");
+  editPlayerOnServer([](server::Player& player) {
+    player.user()["expts_extra"] = 0;
+    player.user()["expts_regen_start_ms"] = 0;  // long ago, so that all points have regenerated
+  });
+  const std::uint32_t allPoints = user().explorationPointsCap();
+
+  showMap();
+  stopServer();
+  for (const core::OffsetCoord cell : {cellBelowCastle, cellAboveCastle}) {
+    tapCell(cell);
+    wait(11min, /*frame=*/1s);
+  }
+  closeGame();
+  startServer();
+  startGameOn("Android");
+  EXPECT_TRUE(savedPlayer().contains("worldmap")) << "the cells should be saved";
+  EXPECT_EQ(user().explorationPoints(), allPoints);
+}
+
 // The player has revived a boss above the castle, and can fight it until one side has won.
 struct RevivedBossTest : LeavingTest {
   RevivedBossTest() { startGameOn("Android"); }

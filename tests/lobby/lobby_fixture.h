@@ -37,6 +37,15 @@ using namespace std::chrono_literals;
 
 using Milliseconds = std::chrono::duration<double, std::milli>;
 
+// A clock that runs like the server's, but shows a different time; for `deviceClock`
+struct WrongClock : runtime::Clock {
+  std::shared_ptr<runtime::Clock> right;
+  double error = 0;  // in milliseconds
+  double milliseconds() const override { return right->milliseconds(); }
+  double unixTime() const override { return right->unixTime() + error; }
+  double utcOffset(double time) const override { return right->utcOffset(time); }
+};
+
 struct LobbyFixture : testing::Test {
   const std::filesystem::path folder =
       std::filesystem::path(testing::TempDir()) / ("morvane_start_" + std::to_string(getpid()));

@@ -946,12 +946,14 @@ struct WorldMapOperationsTest : OperationsTest {
     bool explore(std::size_t field, const Cell& found = explored) {
       return report({{field, found}}, PaidPoints(1));
     }
-    // The player explores `count` empty fields, and reports them together. Returns whether the server has
-    // accepted this.
-    bool exploreTogether(std::size_t firstField, std::uint32_t count) {
+    // The player explores `count` empty fields, and reports them together. `time` is what the report contains
+    // about the time of the exploration, see `exploredAt`. Returns whether the server has accepted this.
+    bool exploreTogether(std::size_t firstField, std::uint32_t count, Record time = Record::object()) {
       Changes changes;
       for (std::size_t i = 0; i < count; ++i) changes.emplace_back(firstField + i, explored);
-      return report(changes, PaidPoints(count));
+      Record request = std::move(time);
+      request["expts_used"] = count;
+      return !isRejected(send(changes, request));
     }
     Record send(const Changes& changes, Record request) {
       std::vector<std::string> queue;  // position, cell, position, cell ...
@@ -970,6 +972,17 @@ struct WorldMapOperationsTest : OperationsTest {
     }
   };
   Device device{anna};
+
+  // The time on the player's clock, which starts at the registration; in milliseconds
+  double playersTime() { return clock->unixTime() - double{savedUser("anna")["reg_date"]}; }
+  static constexpr double hour = 60 * 60e3;
+  // The player has registered a month ago, hasn't explored anything yet, and has all points.
+  void beginAfterAMonth() {
+    resetMap();
+    editUser("anna", {{"reg_date", clock->unixTime() - 30 * 24 * hour}, {"expts_regen_start_ms", 0}});
+  }
+  // For `exploreTogether`: when the player explored the first field, on this clock. Without it, that is now.
+  static Record exploredAt(double playersTime) { return {{"exploring_since_ms", playersTime}}; }
 
   Record loadMap() { return anna.request("worldmap: load"); }
   void resetMap() { anna.request("worldmap: reset"); }
@@ -1010,16 +1023,17 @@ TEST_F(WorldMapOperationsTest, FieldsExploredWithVipAreSavedAfterItsEnd) {
   constexpr std::uint32_t usualPoints = 20, pointsWithVip = 2 * usualPoints;
   const Record inOneMinute = 60e3;  // milliseconds after the registration
   editPlayer("anna", [&](Record& player) { player["session"]["vip_ends_ms"] = inOneMinute; });
-  loadMap();
+  const Record exploredWithVip = exploredAt(playersTime());
   skipTime(2min);
-  EXPECT_TRUE(device.explore(0));
-  EXPECT_TRUE(device.exploreTogether(/*firstField=*/1, /*count=*/pointsWithVip - 1));
-  EXPECT_FALSE(device.explore(pointsWithVip)) << "even with VIP, the player had no more points";
+  EXPECT_TRUE(device.exploreTogether(/*firstField=*/0, /*count=*/1, exploredWithVip));
+  EXPECT_TRUE(device.exploreTogether(/*firstField=*/1, /*count=*/pointsWithVip - 1, exploredWithVip));
+  EXPECT_FALSE(device.exploreTogether(/*firstField=*/pointsWithVip, /*count=*/1, exploredWithVip))
+      << "even with VIP, the player had no more points";
 
   skipTime(24h);  // until all points have regenerated
   Device nextDay{logIn("anna")};
   EXPECT_FALSE(nextDay.exploreTogether(/*firstField=*/pointsWithVip, /*count=*/usualPoints + 1))
-      << "the higher limit should end with VIP, even if the client doesn't load the map again";
+      << "the higher limit should end with VIP";
   EXPECT_TRUE(nextDay.exploreTogether(/*firstField=*/pointsWithVip, /*count=*/usualPoints));
 }
 
@@ -1212,21 +1226,46 @@ TEST_F(HonestExplorationTest, HonestExplorationIsAccepted) {
 }
 
 // Exploring a field costs a point. Players have at most 20 points, and one regenerates every ten minutes.
-// Clients may report later which fields the player has explored since the map was loaded.
-TEST_F(WorldMapOperationsTest, ExplorationPointsRegenerateWhileThePlayerExplores) {
-  // Players' clocks start at their registration.
-  const auto advancePlayersClock = [&](std::chrono::minutes time) {
-    const double registered = savedUser("anna")["reg_date"];
-    editUser("anna", {{"reg_date", registered - Milliseconds(time).count()}});
+//
+// A phone had no connection for three hours. Now it reports what the player has explored in each of them,
+// just after another device has loaded the map.
+TEST_F(WorldMapOperationsTest, PointsRegenerateBetweenThePartsOfALateReport) {
+  const auto expectAllSaved = [&](const std::function<Record(double time)>& exploredAt) {
+    beginAfterAMonth();
+    const double now = playersTime();
+    loadMap();
+    EXPECT_TRUE(device.exploreTogether(/*firstField=*/0, /*count=*/10, exploredAt(now - 3 * hour)));
+    EXPECT_TRUE(device.exploreTogether(/*firstField=*/10, /*count=*/10 + 6, exploredAt(now - 2 * hour)));
+    EXPECT_TRUE(device.exploreTogether(/*firstField=*/26, /*count=*/6, exploredAt(now - hour)));
+    EXPECT_FALSE(device.exploreTogether(/*firstField=*/32, /*count=*/7)) << "6 have regenerated since then";
+    EXPECT_TRUE(device.exploreTogether(/*firstField=*/32, /*count=*/6));
   };
-  for (std::size_t field = 0; field < 20; ++field) EXPECT_TRUE(device.explore(field));
-  advancePlayersClock(20 * 10min);  // restores all 20 points
+  expectAllSaved(exploredAt);
 
-  loadMap();
-  advancePlayersClock(25min);
-  EXPECT_FALSE(device.exploreTogether(/*firstField=*/20, /*count=*/23)) << "only two points have regenerated";
-  EXPECT_TRUE(device.exploreTogether(/*firstField=*/20, /*count=*/22))
-      << "the player may have used 20 points at once, and later the two that have regenerated since";
+  SCOPED_TRACE("The reports of older clients only have a number, which begins with the Unix time.");
+  expectAllSaved([&](double time) {
+    const double unixTime = double{savedUser("anna")["reg_date"]} + time;
+    return numbered(Record::object(), std::to_string(std::llround(unixTime)) + ".5");
+  });
+}
+
+// A modified client can claim that the player has explored long ago, and that many points have regenerated
+// since. At most, this doubles the 20 points that the player has.
+TEST_F(WorldMapOperationsTest, FalseExplorationTimesBringFewPoints) {
+  const auto oncePerHour = [](int attempt) { return 600 - attempt; };
+  const auto longAgoAndNowInTurn = [](int attempt) { return attempt % 2 == 0 ? 600 : 0; };
+  const std::pair<const char*, std::function<int(int attempt)>> claimedHoursAgo[] = {
+      {"once per hour", oncePerHour}, {"long ago and now in turn", longAgoAndNowInTurn}};
+  for (const auto& [claim, hoursAgo] : claimedHoursAgo) {
+    beginAfterAMonth();
+    std::uint32_t exploredFields = 0;
+    for (int attempt = 0; attempt < 100; ++attempt) {
+      const Record claimedTime = exploredAt(playersTime() - hoursAgo(attempt) * hour);
+      const bool isAccepted = device.exploreTogether(exploredFields, /*count=*/1, claimedTime);
+      if (isAccepted) ++exploredFields;
+    }
+    EXPECT_LE(exploredFields, 2 * 20u) << claim;
+  }
 }
 
 TEST_F(WorldMapOperationsTest, ChangedFieldsAreSavedUntilTheMapIsReset) {

@@ -1,6 +1,7 @@
 #include "lobby/battles/world_map_sync.h"
 
 #include <nlohmann/json.hpp>
+#include <optional>
 #include <utility>
 
 #include "lobby/client.h"
@@ -56,6 +57,9 @@ static Record takeChanges(WorldMap& map) {
                     {"queue", map.changes().storageQueueText()},
                     {"expts_used", map.changes().explorationPointsUsed()},
                     {"respt_used", map.changes().ressurectionPointUsed()}};
+  // Without a connection, the server gets this much later, when more points have regenerated.
+  const std::optional<double> exploring_since = map.changes().exploringSince();
+  if (exploring_since) changes["exploring_since_ms"] = *exploring_since * 1000;
   map.flushStorageQueue();
   return changes;
 }

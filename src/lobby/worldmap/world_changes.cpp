@@ -59,6 +59,11 @@ void WorldChanges::add(int x, int y, std::uint32_t cell) {
   queue_.push_back(word);
 }
 
+void WorldChanges::useExplorationPoint(double now) {
+  if (!exploring_since_) exploring_since_ = now;
+  ++exploration_points_used_;
+}
+
 void WorldChanges::useRessurectionPoint() {
   ASSERT(!is_ressurection_point_used_);
   is_ressurection_point_used_ = true;
@@ -77,6 +82,7 @@ void WorldChanges::flush() {
   queue_.clear();
   for (CellSlots& slots : slots_) slots.next_change = NO_SLOT;
   exploration_points_used_ = 0;
+  exploring_since_.reset();
   is_ressurection_point_used_ = false;
 }
 

@@ -7,6 +7,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -23,13 +24,15 @@ class WorldChanges {
   explicit WorldChanges(std::span<const std::uint32_t> stored_words = {});
 
   void add(int x, int y, std::uint32_t cell);
-  void useExplorationPoint() { ++exploration_points_used_; }
-  void useRessurectionPoint();  // only allowed once for each request
+  void useExplorationPoint(double now);  // `now` is the time on the game clock
+  void useRessurectionPoint();           // only allowed once for each request
 
   // The next request
   std::span<const std::uint32_t> storageQueue() const { return queue_; }  // slot, word, slot, word ...
   std::string storageQueueText() const;                                   // "slot;word;slot;word ..."
   std::uint32_t explorationPointsUsed() const { return exploration_points_used_; }
+  // When the first of these points was used, on the game clock; not set if there is none
+  std::optional<double> exploringSince() const { return exploring_since_; }
   bool ressurectionPointUsed() const { return is_ressurection_point_used_; }
   void flush();  // begins with the next request
 
@@ -52,6 +55,7 @@ class WorldChanges {
   std::uint32_t next_free_slot_ = 0;
   std::vector<std::uint32_t> queue_;
   std::uint32_t exploration_points_used_ = 0;
+  std::optional<double> exploring_since_;
   bool is_ressurection_point_used_ = false;
 };
 

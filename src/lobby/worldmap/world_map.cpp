@@ -67,7 +67,7 @@ bool WorldMap::discoverTile(int x, int y) {
   cell.state = Cell::STATE_DISCOVERED;
   discoveries_->putInto(cell);
   upsertStorageCell(x, y, cell.storageValue());
-  changes_.useExplorationPoint();
+  changes_.useExplorationPoint(clock_.now());
 
   const bool is_guarded = cell.encounter == Cell::ENCOUNTER_BOSS;
   if (is_guarded) {
