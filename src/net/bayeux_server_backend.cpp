@@ -100,7 +100,10 @@ void BayeuxServerBackend::tryHandshake() {
 void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
   constexpr double second = 1000;
   const bool isLoggedIn = member(reply, "successful") == true;
-  if (isLoggedIn) return loginRetry_.cancel();
+  if (isLoggedIn) {
+    serverId_ = toText(member(member(reply, "ext"), "server_id"));
+    return loginRetry_.cancel();
+  }
   const bool isDenied = member(reply, "error") == "403::Handshake denied";
   if (isDenied) return retryHandshake(5 * second);
   const Record& rejection = member(member(reply, "ext"), "com.acme.auth");

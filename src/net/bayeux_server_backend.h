@@ -44,6 +44,10 @@ class BayeuxServerBackend {
   void retryNow();            // skips the delay before the next attempt to connect
   void stop();                // disconnects for good; pending callbacks are never called
 
+  // Identifies the server, since different ones may have the same address. "" before the login, and if the
+  // server is too old to send it.
+  const std::string& serverId() const { return serverId_; }
+
   // Sends the request `cmd` with these parameters. The callback may be empty.
   SentRequest enqueueRequest(const std::string& cmd, runtime::Record params, AnswerCallback callback = {});
 
@@ -101,6 +105,7 @@ class BayeuxServerBackend {
   std::vector<Subscription> sessionListeners_;
   runtime::DelayedCall loginRetry_;
   Status status_ = Status::connecting;
+  std::string serverId_;
   int nextRequestId_ = 0;
   PendingRequests pendingRequests_;
   std::shared_ptr<void> alive_;  // expires with this object, which callbacks may destroy

@@ -5,10 +5,22 @@
 
 #include "net/http.h"
 #include "server/first_clans.h"
+#include "server/secret.h"
 
 using runtime::Record;
 
 namespace server {
+
+// Returns the id by which clients can tell this server from others, which may have had the same address. It
+// is created at the first start and saved in the database.
+static std::string idOfServer(Database& database) {
+  static constexpr char key[] = "server_id";
+  const std::optional<Record> saved = database.find(Database::Table::state, key);
+  if (saved) return runtime::toText(*saved);
+  const std::string id = randomSecret();
+  database.runTransaction([&] { database.save(Database::Table::state, key, id); });
+  return id;
+}
 
 GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& fullLog,
                        const Options& options)
@@ -37,6 +49,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
   const std::size_t cacheMegabytes = rules.number("rules.database.memory_mb");
   database_.setCacheSize(cacheMegabytes << 20);
   game_.pictures.server = address();
+  sessions_.serverId = idOfServer(database_);
 
   beginClans(rules, database_, clock.unixTime());  // only if the database has none
   game_.wars.scheduleSavedWars();

@@ -237,7 +237,8 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
   reply["clientId"] = session->id;
   reply["version"] = "1.0";
   reply["supportedConnectionTypes"] = {"long-polling"};
-  reply["ext"] = {{"ack", true}};  // each poll shall acknowledge the last answer
+  // With "ack", each poll shall acknowledge the last answer.
+  reply["ext"] = {{"ack", true}, {"server_id", serverId}};
   reply["advice"] = {{"reconnect", "retry"}, {"interval", 0}, {"timeout", longestPoll}};
   return reply;
 }

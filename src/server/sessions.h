@@ -40,6 +40,8 @@ class Sessions {
 
   Sessions(runtime::Timers& timers, runtime::Log& log, Callbacks callbacks);
 
+  std::string serverId;  // sent to clients at each login, so that they can tell servers apart
+
   // For the log: the player of the device's session, or the client's address before a login
   std::string askerOf(const HttpServer::Exchange& exchange) const;
   struct Request {
