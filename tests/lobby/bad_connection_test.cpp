@@ -507,6 +507,47 @@ TEST_F(BadConnectionTest, ReportIsRepeatedAfterARestartOfTheGame) {
   EXPECT_EQ(coinsOnServer(), savedCoins + reward);
 }
 
+// The player visits the server of a friend, whose address is the same as that of the own server. The
+// connection breaks before the friend's server gets a report.
+TEST_F(BadConnectionTest, ReportForAFriendsServerWaitsForTheNextVisit) {
+  const std::uint32_t coinsAtHome = coinsOnServer(), reward = practiceReward();
+  // Closes the game, and replaces the server. Each server has its own database.
+  const auto changeServer = [&](const char* former, const char* next) {
+    closeGame();
+    stopServer();
+    rename(databaseFile(), folder / former);
+    if (exists(folder / next)) rename(folder / next, databaseFile());
+    startServer();
+    reopenGame();
+    ASSERT_TRUE(waitForSync(*device));
+  };
+  changeServer("own server", "friend's server");
+  const std::uint32_t coinsAtFriend = coinsOnServer();
+  stopServer();
+  reportPracticeVictory();
+  ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
+
+  changeServer("friend's server", "own server");
+  EXPECT_EQ(coinsOnServer(), coinsAtHome) << "the victory wasn't won here";
+  EXPECT_THAT(client->requests.storedReports("misc.commands"), testing::IsEmpty());
+  reportPracticeVictory();  // which is also stored until there is an answer
+  ASSERT_TRUE(waitForSync(*device));
+
+  changeServer("own server", "friend's server");
+  EXPECT_EQ(coinsOnServer(), coinsAtFriend + reward);
+}
+
+// Older versions of the game don't store for which server a report is.
+TEST_F(BadConnectionTest, ReportStoredByAnOlderVersionIsSent) {
+  const std::uint32_t coins = coinsOnServer(), reward = practiceReward();
+  const Record report = {"misc.commands", {{"command", "practice_reward"}}, "17.5"};
+  client->options.unanswered = "{\"" + user().qvuid() + "\": [" + report.dump() + "]}";
+  closeGame();
+  reopenGame();
+  ASSERT_TRUE(waitForSync(*device));
+  EXPECT_EQ(coinsOnServer(), coins + reward);
+}
+
 // The server can't write to its database for a while, because another program copies the file, or because the
 // disk is full.
 struct FullDiskTest : BadConnectionTest {

@@ -46,6 +46,7 @@ void Unanswered::resetAfterNewLogin() {
   if (is_same_login) return;
   session_ = client_.session;
   session_transport_ = client_.server.transport;
+  server_id_ = client_.server.transport->serverId();
   const auto send_without_delay = [this] {
     next_attempt_at_ = 0;
     sendPending();
@@ -56,7 +57,7 @@ void Unanswered::resetAfterNewLogin() {
   readStoredRequests();
 }
 
-// The requests remain stored on the device, where the next login to the same account finds them.
+// The requests remain stored on the device, where the next login to the same account and server finds them.
 void Unanswered::forgetRequests() {
   decisions_.clear();
   renewal_.clear();
@@ -66,10 +67,10 @@ void Unanswered::forgetRequests() {
   unseen_rewards_.clear();
 }
 
-// Continues with what an earlier run of the program has stored for this player.
+// Continues with what an earlier run of the program has stored for this player and server.
 void Unanswered::readStoredRequests() {
   const StoredRequests stored =
-      StoredRequests::read(client_.options.unanswered.get(), client_.session->user.qvuid());
+      StoredRequests::read(client_.options.unanswered.get(), client_.session->user.qvuid(), server_id_);
   for (const NumberedRequest& report : stored.reports) {
     reports_.push_back({.request = report, .on_answer = {}, .made_at = 0});
   }
@@ -82,11 +83,13 @@ void Unanswered::save() {
   stored.decision_numbers = decisions_.numbersToStore();
   for (const UnseenRewards::Reward& reward : unseen_rewards_.all()) stored.reports.push_back(reward.report);
   for (const Report& report : reports_) stored.reports.push_back(report.request);
-  client_.options.unanswered = stored.write(client_.session->user.qvuid());
+  const std::string stored_text = client_.options.unanswered.get();  // may contain those for other servers
+  client_.options.unanswered = stored.replaceIn(stored_text, client_.session->user.qvuid(), server_id_);
 }
 
 Record Unanswered::storedReports(const std::string& cmd) const {
-  return StoredRequests::newestReports(client_.options.unanswered.get(), cmd);
+  const std::string& server_id = client_.server.transport->serverId();  // since there may be no session yet
+  return StoredRequests::newestReports(client_.options.unanswered.get(), server_id, cmd);
 }
 
 NumberedRequest Unanswered::beginDecision(const std::string& cmd, Record params) {
