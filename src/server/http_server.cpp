@@ -380,7 +380,8 @@ void HttpServer::receivePart(Exchange& exchange, const char* part, std::size_t s
 }
 
 // Whether a web page has sent the request. Any page that is open on this machine could use the server as
-// games do. But browsers add this header to whatever a page sends, and games don't.
+// games do. But browsers add this header to each POST request of a page, and games don't. GET requests may
+// lack it, so they must never change anything.
 static bool isFromWebPage(const HttpServer::Exchange& exchange) { return !exchange.header("Origin").empty(); }
 
 // Called when the request is complete, and again when its answer is ready.
