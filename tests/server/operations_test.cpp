@@ -854,6 +854,18 @@ TEST_F(InterruptedRaidTest, LostAnswerReportedAfterTheWaitLeavesAllRaidAttempts)
   EXPECT_EQ(savedAttempts(), mostAttempts);
 }
 
+// With a refund, the player would have one attempt, and would have to wait for four hours after it.
+TEST_F(InterruptedRaidTest, LostAnswerReportedShortlyBeforeTheEndOfTheWaitDoesntRestartIt) {
+  editUser("anna", {{"raid_trials", 1}});
+  beginRaid(anna);
+  skipTime(waitForAttempts - 10min);
+  logIn("anna").request("time.sync", numbered({}, "sync", numberOfLastRaid()));
+
+  skipTime(10min);
+  beginRaid(logIn("anna"));
+  EXPECT_EQ(savedAttempts(), mostAttempts - 1) << "all attempts were restored, and this raid costs one";
+}
+
 // While players have VIP, they get twice as many attempts. They keep these when it ends.
 TEST_F(InterruptedRaidTest, LostAnswerReportedAfterTheEndOfVipTakesNoRaidAttempts) {
   const int attempts = 2 * mostAttempts;
