@@ -1049,6 +1049,17 @@ TEST_F(WorldMapOperationsTest, FieldsExploredWithVipAreSavedAfterItsEnd) {
   EXPECT_TRUE(nextDay.exploreTogether(/*firstField=*/pointsWithVip, /*count=*/usualPoints));
 }
 
+// The phone had no connection until the next morning. VIP has ended in the night.
+TEST_F(WorldMapOperationsTest, FieldsExploredWithVipAreSavedTheNextMorning) {
+  beginAfterAMonth();
+  const double now = playersTime();
+  editPlayer("anna", [&](Record& player) { player["session"]["vip_ends_ms"] = now - 7 * hour; });
+  constexpr std::uint32_t pointsWithVip = 2 * 20, regeneratedPerHour = 6;
+  EXPECT_TRUE(device.exploreTogether(/*firstField=*/0, pointsWithVip, exploredAt(now - 10 * hour)));
+  EXPECT_TRUE(
+      device.exploreTogether(/*firstField=*/pointsWithVip, regeneratedPerHour, exploredAt(now - 9 * hour)));
+}
+
 // The player explores on a phone, which reports it only after a tablet has reported its own changes. The
 // states of each field are merged: explored replaces reachable, and reachable replaces misty. A field that a
 // boss has locked is reachable if the player has found another way.
