@@ -224,8 +224,9 @@ TEST_F(LeavingTest, ResumedPhoneKnowsWhatWasWon) {
   }
 }
 
-// The phone goes on standby right after a victory, and loses its connection before the answer arrives.
-TEST_F(LeavingTest, ResumedPhoneShowsNoFailureWhileItReconnects) {
+// The device goes on standby right after a victory, and loses its connection before the answer arrives. The
+// game notices this before the window reports that it is active again, which computers don't do at all.
+TEST_F(LeavingTest, NoFailureIsShownWhileTheGameReconnectsAfterStandby) {
   startGameOn("Android");
   const std::uint32_t coins = user().softCurrency();
   pauseServer();
@@ -233,11 +234,11 @@ TEST_F(LeavingTest, ResumedPhoneShowsNoFailureWhileItReconnects) {
     if (answer) client->requests.applyTotals(*answer);
   });
   runFrame();
-  device->startStandby();
+  device->isStopped = true;
   wait(1min, /*frame=*/5s);
   restartServer();  // closes all connections
   resumeServer();
-  device->endStandby();
+  device->isStopped = false;
 
   EXPECT_TRUE(waitUntil([&] { return failureNoticeIsShown() || user().softCurrency() > coins; }));
   EXPECT_FALSE(failureNoticeIsShown());

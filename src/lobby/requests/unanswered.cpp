@@ -20,15 +20,10 @@ Unanswered::Unanswered(Client& client)
       decisions_(*client.application.clock, renewal_, /*save=*/[this] { save(); }),
       unseen_rewards_(client, /*on_seen=*/[this] { save(); }) {
   frame_listener_ = client.loop.enterFrame.add([this] {
+    if (isFirstFrameAwaited()) resumed_at_ = client_.application.clock->milliseconds();
+    last_frame_at_ = client_.application.clock->unixTime();
     sendPending();
     unseen_rewards_.update(/*may_disturb=*/isPlayerIdle() && isSynced());
-  });
-  const auto mark_resumed = [this] { resumed_at_ = client_.application.clock->milliseconds(); };
-  resume_listener_ = client.loop.resumed.add(mark_resumed);  // after the first frame that follows standby
-  // On phones, this signal is sent before that frame. On computers, it only says that the window has the
-  // focus.
-  activation_listener_ = client.application.stage.activated.add([this, mark_resumed] {
-    if (client_.device.mobile()) mark_resumed();
   });
 }
 
@@ -97,8 +92,16 @@ NumberedRequest Unanswered::beginDecision(const std::string& cmd, Record params)
   return decisions_.begin(makeRequest(cmd, std::move(params)));
 }
 
+// Whether there was no frame yet since the last standby
+bool Unanswered::isFirstFrameAwaited() const {
+  constexpr double shortest_standby = 5000;  // milliseconds
+  return client_.application.clock->unixTime() > last_frame_at_ + shortest_standby;
+}
+
 bool Unanswered::wasJustResumed() const {
   constexpr double max_reconnection_time = 5000;  // milliseconds
+  // Broken connections are noticed even before the first frame.
+  if (isFirstFrameAwaited()) return true;
   return client_.application.clock->milliseconds() < resumed_at_ + max_reconnection_time;
 }
 
