@@ -101,8 +101,15 @@ void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
   constexpr double second = 1000;
   const bool isLoggedIn = member(reply, "successful") == true;
   if (isLoggedIn) {
-    serverId_ = toText(member(member(reply, "ext"), "server_id"));
-    return loginRetry_.cancel();
+    loginRetry_.cancel();
+    const std::string id = toText(member(member(reply, "ext"), "server_id"));
+    const bool isOtherServer = !serverId_.empty() && !id.empty() && id != serverId_;
+    if (!isOtherServer) {
+      serverId_ = id;
+      return;
+    }
+    // Another server has taken over the address. It mustn't get reports of what happened on the previous one.
+    return report({{"__cmd", "server.error"}, {"__error_code", "other_server"}}, /*endsSession=*/true);
   }
   const bool isDenied = member(reply, "error") == "403::Handshake denied";
   if (isDenied) return retryHandshake(5 * second);

@@ -537,6 +537,22 @@ TEST_F(BadConnectionTest, ReportForAFriendsServerWaitsForTheNextVisit) {
   EXPECT_EQ(coinsOnServer(), coinsAtFriend + reward);
 }
 
+// The connection to a friend's server breaks, and the player starts another server, which gets its address.
+TEST_F(BadConnectionTest, OpenGameDoesntContinueOnAnotherServer) {
+  const std::uint32_t coins = coinsOnServer();
+  stopServer();
+  reportPracticeVictory();
+  ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
+  rename(databaseFile(), folder / "friend's server");
+  startServer();
+  EXPECT_TRUE(waitForText(*device, "Please start the game again.\n\nError code: other_server"));
+
+  closeGame();
+  reopenGame();
+  ASSERT_TRUE(waitForSync(*device));
+  EXPECT_EQ(coinsOnServer(), coins) << "the victory wasn't won here";
+}
+
 // Older versions of the game don't store for which server a report is.
 TEST_F(BadConnectionTest, ReportStoredByAnOlderVersionIsSent) {
   const std::uint32_t coins = coinsOnServer(), reward = practiceReward();
