@@ -221,6 +221,19 @@ TEST_F(EndedLessonsTest, LongLessonBeginsIfTheGameIsClosedAtTheFirstDuelsReward)
   EXPECT_EQ(device->coins(), coins + rewardOfFirstDuel);
 }
 
+// A friend's server doesn't know the player yet, who was in the middle of a lesson on another server.
+TEST_F(EndedLessonsTest, NewPlayerOnAFriendsServerBeginsWithTheFirstLesson) {
+  enterLesson("anna", longLesson);
+  playUntilStep(20);
+  closeGame(*device);
+  stopServer();
+  rename(databaseFile(), folder / "own server");
+  startServer();
+
+  logInAgain();
+  EXPECT_EQ(runningLesson(), firstDuelLesson);
+}
+
 // The server doesn't answer when the player finishes the first duel, and the game is closed.
 TEST_F(EndedLessonsTest, LongLessonBeginsAfterTheFirstDuelsLateReward) {
   logIn("anna");
