@@ -1,6 +1,5 @@
 // Players of the same clan, each on a separate device.
 #include "lobby/data/clan.h"
-#include "lobby/dialogs/dialog_building.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/screen_clanaltar.h"
@@ -11,7 +10,6 @@
 #include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby_fixture.h"
-#include "view_words.h"
 
 namespace lobby {
 namespace {
@@ -185,9 +183,8 @@ TEST_F(ClansTest, DonationsPayForAnAltar) {
   openClanHall(otto);
   EXPECT_TRUE(altarIsShown(otto));
   tapAndWait(otto, siteOfAltar(otto).cell);
-  const Dialog_BuildingInfo& altar = otto->client->dialogs.get<Dialog_BuildingInfo>();
-  EXPECT_THAT(describe(altar), testing::HasSubstr("[disabled: UPGRADE]"))
-      << "the altar already has the citadel's level";
+  EXPECT_TRUE(textIsShown(*otto, "Citadel level 2 required."))
+      << "the altar can't exceed the citadel's level";
 }
 
 // The treasury contains enough coins for an altar, but Anna's VIP account has ended.
