@@ -207,16 +207,18 @@ TEST_F(BossesTest, succubusStealsSkillCharges) {
   letAttack(succubus, /*times=*/3);
   EXPECT_EQ(skillCharges()[0], 5 - 3) << "each attack should steal a charge";
 
-  // Lets the succubus attack. Returns whether a charge then begins to fly from the hero to her.
-  const auto isChargeSeenAtAttack = [&] {
-    BossAttack(succubus, room().callback([] {}));
+  const auto beginAttack = [&] { BossAttack(succubus, room().callback([] {})); };
+  // Stolen charges fly from the hero to the succubus.
+  const auto isChargeShownAtHero = [&] {
     const auto isAtHero = [&](const auto& effect) { return effect->position() == hero().position(); };
     return std::ranges::any_of(game->scene.CONTAINER_EFFECTS->children(), isAtHero);
   };
   mode().skills.SetCharges({1, 0, 0, 0});
-  EXPECT_TRUE(isChargeSeenAtAttack());
+  beginAttack();
+  EXPECT_TRUE(isChargeShownAtHero());
   wait(2);  // until the charge has reached her
-  EXPECT_FALSE(isChargeSeenAtAttack()) << "the hero should have no charge left";
+  beginAttack();
+  EXPECT_FALSE(isChargeShownAtHero()) << "the hero has no charge left";
 }
 
 TEST_F(BossesTest, sentinelStealsSkillChargesOnlyOnce) {

@@ -187,7 +187,7 @@ TEST_F(DungeonTest, aSkillThatIsDisarmedInTheSamePhaseCostsNothing) {
 TEST_F(DungeonTest, healthIsShownAsANumberAndABar) {
   drawRoom({"@."});
   openDungeon();
-  const auto pictures = duel::library().assetsFor(application).unitAtlas;  // empty, but with the real names
+  const auto pictures = duel::library().assetsFor(application).unitAtlas;  // empty pictures with real names
   game->CACHE.unitAtlas = pictures;
   mode().ChooseHero(knight);
   waitForPlayersTurn();
