@@ -15,8 +15,9 @@ std::string checksumOf(const std::string& text) {
   const std::filesystem::path folder = testing::TempDir();
   const std::string file = folder / "battle_rules", generated = folder / "battle_checksum.cpp";
   std::ofstream(file, std::ios::binary) << text;
-  const std::string script = projectFolder() / "src/bridge/battle_checksum.cmake";
-  const std::string command = "cmake -DFILES=" + file + " -DFILE=" + generated + " -P " + script;
+  const std::string script = projectFolder() / "src/bridge/checksum.cmake";
+  const std::string command =
+      "cmake -DFILES=" + file + " -DFUNCTION=checksum -DOUTPUT=" + generated + " -P " + script;
   EXPECT_EQ(std::system(command.c_str()), 0) << command;
   std::ifstream result(generated);
   return {std::istreambuf_iterator<char>(result), {}};

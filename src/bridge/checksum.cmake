@@ -1,5 +1,5 @@
-# Computes a checksum of the files that decide the course of a duel:
-# `cmake "-DFILES=..." -DFILE=... -P battle_checksum.cmake`
+# Generates a function in the namespace `bridge` that returns a checksum of code and data:
+# `cmake "-DFILES=..." -DFUNCTION=battleChecksum -DOUTPUT=battle_checksum.cpp -P checksum.cmake`
 foreach(file ${FILES})
   file(READ ${file} text)
   # Line ends, indentation and comments make no difference.
@@ -10,7 +10,7 @@ endforeach()
 string(MD5 hash "${hashes}")
 string(SUBSTRING ${hash} 0 7 number)
 # The digit 1 in front prevents 0.
-file(CONFIGURE OUTPUT ${FILE} CONTENT "namespace bridge {
-[[gnu::visibility(\"hidden\")]] int battleChecksum() { return 0x1${number}; }
+file(CONFIGURE OUTPUT ${OUTPUT} CONTENT "namespace bridge {
+[[gnu::visibility(\"hidden\")]] int ${FUNCTION}() { return 0x1${number}; }
 }
 ")
