@@ -102,14 +102,7 @@ void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
   const bool isLoggedIn = member(reply, "successful") == true;
   if (isLoggedIn) {
     loginRetry_.cancel();
-    const std::string id = toText(member(member(reply, "ext"), "server_id"));
-    const bool isOtherServer = !serverId_.empty() && !id.empty() && id != serverId_;
-    if (!isOtherServer) {
-      serverId_ = id;
-      return;
-    }
-    // Another server has taken over the address. It mustn't get reports of what happened on the previous one.
-    return report({{"__cmd", "server.error"}, {"__error_code", "other_server"}}, /*endsSession=*/true);
+    return rememberServer(toText(member(member(reply, "ext"), "server_id")));
   }
   const bool isDenied = member(reply, "error") == "403::Handshake denied";
   if (isDenied) return retryHandshake(5 * second);
@@ -130,6 +123,17 @@ void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
     const bool retriesAtOnce = onHandshakeError_(error);
     if (retriesAtOnce) retryHandshake(/*delay=*/0);
   }
+}
+
+// Called after each login. Ends the session if another server has taken over the address: it mustn't get
+// reports of what happened on the previous one.
+void BayeuxServerBackend::rememberServer(const std::string& id) {
+  const bool areBothKnown = !serverId_.empty() && !id.empty();
+  const bool isOtherServer = areBothKnown && id != serverId_;
+  if (isOtherServer) {
+    return report({{"__cmd", "server.error"}, {"__error_code", "other_server"}}, /*endsSession=*/true);
+  }
+  serverId_ = id;
 }
 
 // Logs in again after the delay, unless the session logs in by itself before.

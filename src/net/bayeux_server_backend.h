@@ -81,6 +81,7 @@ class BayeuxServerBackend {
   void initBayeux(const std::string& node);
   void tryHandshake();
   void handleHandshakeReply(const runtime::Record& reply);
+  void rememberServer(const std::string& id);
   void retryHandshake(double delay);
   void handlePollReply(const runtime::Record& reply);
   void handleConnected();

@@ -11,7 +11,7 @@ namespace platform::StaticConfig {
 
 // Addresses of avatars. Those that begin with "default://" name a picture in the game's own folder.
 std::string GenerateDefaultAvatarUrl(std::string_view qvuid);
-std::vector<std::string> AllDefaultAvatarUrls();  // of which the function above returns one
+std::vector<std::string> AllDefaultAvatarUrls();  // all that `GenerateDefaultAvatarUrl` may return
 // `avatarUrl` is the player's choice. "?" stands for the default avatar.
 std::string GetAvatarUrl(std::string_view qvuid, std::string_view avatarUrl);
 std::string GenerateBossAvatarUrl(std::string_view bossId);

@@ -499,7 +499,7 @@ void Duel::checkEnd(int side, const Record& request) {
 // Lets a referee replay the moves on a board of its own, and returns its decision.
 Ruling Duel::askReferee() const {
   const bool isSameVersion = setup.version == platform::StaticConfig::GAMEPLAY_VERSION;
-  const bool isOlderClient = setup.checksum == 0;  // whose cards aren't known
+  const bool isOlderClient = setup.checksum == 0;  // it doesn't send the checksum of its cards
   const bool haveSameCards = isOlderClient || setup.checksum == bridge::battleChecksum();
   if (!isSameVersion || !haveSameCards) return {.reason = "the referee doesn't know their rules"};
   if (serverLostMoves_) return {.reason = "the referee doesn't know all moves"};

@@ -75,7 +75,8 @@ void Duels::meetPlayer(Seeker seeker) {
   pairUp();
 }
 
-// Logs why the player can't meet somebody who is already waiting, so that friends know what to change.
+// If another player is already waiting, but has other cards or rules, logs that these two can't meet. Friends
+// then know what to change.
 void Duels::logOtherRules(const Seeker& seeker) {
   const auto hasOtherRules = [&](const Seeker& waiting) { return !waiting.hasSameRules(seeker); };
   const auto waiting = std::ranges::find_if(queue_, hasOtherRules);

@@ -348,7 +348,7 @@ TEST_F(BattlesTest, resultsOfTwoDuelsAreShownOneAfterTheOther) {
   EXPECT_TRUE(waitUntil([&] { return !dialogIsOpen<Dialog_DuelResults>(anna); }));
 }
 
-// Boris's search is sent without his game, so that it can claim to have other cards.
+// The test sends Boris's search itself, since his game has the same cards as Anna's.
 TEST_F(BattlesTest, searchOnlyFindsPlayersWithTheSameCards) {
   const Device& boris = startAndLogIn("boris");
   const auto searchForBoris = [&](int checksum) {

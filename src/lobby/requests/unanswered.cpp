@@ -78,7 +78,7 @@ void Unanswered::save() {
   stored.decision_numbers = decisions_.numbersToStore();
   for (const UnseenRewards::Reward& reward : unseen_rewards_.all()) stored.reports.push_back(reward.report);
   for (const Report& report : reports_) stored.reports.push_back(report.request);
-  const std::string stored_text = client_.options.unanswered.get();  // may contain those for other servers
+  const std::string stored_text = client_.options.unanswered.get();  // may contain requests for other servers
   client_.options.unanswered = stored.replaceIn(stored_text, client_.session->user.qvuid(), server_id_);
 }
 
