@@ -30,6 +30,7 @@ SampleLobby::SampleLobby(runtime::Application& application, core::Language::Inde
   // Views must have room for long numbers and names.
   session.user.adjustSoftCurrency(12345678);
   session.user.adjustHardCurrency(1234567);
+  session.user.adjustChestkeys(1234);
   if (lobby::Clan* clan = session.user_clan()) {
     clan->tag = longTag;
     clan->softcurrency = 123456789;
