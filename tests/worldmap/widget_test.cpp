@@ -228,6 +228,18 @@ TEST_F(MapView, worldMapShowsWhatThePlayerHasFound) {
   }
 }
 
+// A chest is surrounded by rays of light, which brighten the land.
+TEST_F(MapView, snowUnderAChestIsNotPlainWhite) {
+  constexpr std::uint32_t snow = 3, plainWhite = 0xFFFFFFFF;
+  open();
+  Cell cell{.setting_id = snow, .tile_id = 1, .state = discovered};
+  cell.content = 1;  // not used up
+  cell.encounter = chest;
+  put(33, 31, cell);
+
+  EXPECT_LT(std::ranges::count(picture(), plainWhite), 1000) << "only the brightest rays should be white";
+}
+
 // If the pointer ends 10 points or more from where it began, to the side or up and down, it was a drag. The
 // same is true if it has been more than 30 points away, or outside the window.
 TEST_F(MapView, worldMapDistinguishesATapFromADrag) {

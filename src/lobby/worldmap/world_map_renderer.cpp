@@ -22,6 +22,13 @@ struct CloudLook {
 // Clouds cover the cells with the first two states, STATE_FOGOFWAR and STATE_MISTYFOG.
 bool isUnderClouds(std::uint32_t state) { return state <= Cell::STATE_MISTYFOG; }
 
+// Whether the player has found a chest in this cell, and hasn't taken it yet
+bool hasVisibleChest(const Cell& cell) {
+  const bool has_visible_encounter =
+      cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER;
+  return has_visible_encounter && cell.encounter == Cell::ENCOUNTER_CHEST;
+}
+
 // Returns a number that looks random, but is always the same for a cell.
 inline std::uint32_t hashOf(int col, int row) {
   std::uint32_t hash =
@@ -115,12 +122,16 @@ void WorldMapRenderer::fill(const runtime::Rectangle& area) {
   const Color white = gpu::DynamicQuadBatch::white;
   const Color grey = HexColor::ToARGB8888(0xCCCCCC);
   const Color light_red = HexColor::ToARGB8888(0xC48C84);  // the colour of the land remains visible
+  const Color light_blue = HexColor::ToARGB8888(0xCCDDEE);
   // By the cell's state: unknown, misty, discoverable, blocked by a boss, discovered
   const Color tints[]{white, grey, tintOfOpenCells(), light_red, white};
   forEachCell(area, [&](int col, int row, const Cell* cell, Point center) {
     const bool is_land_visible = !isAmongClouds(col, row);
     if (is_land_visible) {
-      const Color tint = cell ? tints[cell->state] : white;
+      Color tint = cell ? tints[cell->state] : white;
+      const bool is_snow_under_chest =
+          cell && cell->setting_id == Cell::SETTING_SNOW && hasVisibleChest(*cell);
+      if (is_snow_under_chest) tint = light_blue;  // otherwise the chest's light would make it plain white
       appendGround(cell, center, tint);
     }
     if (cell) fillCell(*cell, col, row, center);
