@@ -54,6 +54,15 @@ struct CardsTest : LobbyFixture {
     wait(1200ms);
     return device.client->screens.get<Screen_CardUpgrade>();
   }
+  // Opens the laboratory, where the player can make this card.
+  const Screen_Fusing& openLaboratory(Device& device, const std::string& card) {
+    device.client->navigator.showRecipe(*device.client->items.find(card), {});
+    wait(1s);
+    tap(device, device.client->dialogs.get<Dialog_Recipe>().btn_goto_fuse);
+    EXPECT_TRUE(waitForScreen<Screen_Fusing>(device));
+    wait(1s);
+    return device.client->screens.get<Screen_Fusing>();
+  }
   // Moves a finger from this point up by so many pixels.
   void dragUp(Device& device, runtime::Point start, double distance) {
     runtime::Stage& stage = device.application->stage;
@@ -431,11 +440,7 @@ TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
     if (name == "VK_share") post = arguments;
   };
 
-  anna.client->navigator.showRecipe(*anna.client->items.find("c_red_mekka"), {});
-  wait(1s);
-  tap(anna, anna.client->dialogs.get<Dialog_Recipe>().btn_goto_fuse);
-  wait(2s);
-  const Screen_Fusing& laboratory = anna.client->screens.get<Screen_Fusing>();
+  const Screen_Fusing& laboratory = openLaboratory(anna, "c_red_mekka");
   EXPECT_THAT(describe(laboratory), testing::HasSubstr("<sp_red_banish 5>"));
   tap(anna, laboratory.btn_fuse);
   ASSERT_TRUE(waitUntil([&] { return !post.is_null(); }));
@@ -448,6 +453,13 @@ TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
   EXPECT_EQ(picture.at(0), 0xFF) << "the picture should be a JPEG file, which begins with this byte";
   EXPECT_EQ(anna.client->frame.modalDialog(), &anna.client->dialogs.get<Dialog_CardInfo>())
       << "the new card should be shown";
+}
+
+// The player owns the recipe's golden card in black.
+TEST_F(CardsTest, TheLaboratoryDoesntSayThatABlackCardWillBeUsedUp) {
+  Device& anna = logInWithPlenty();
+  const Screen_Fusing& laboratory = openLaboratory(anna, "c_blue_naga");
+  EXPECT_THAT(describe(laboratory), testing::Not(testing::HasSubstr("WILL BE USED UP")));
 }
 
 }  // namespace lobby

@@ -68,6 +68,7 @@ void Laboratory::fill() {
   base.setLevel(recipe_.base_level);
   InventorySpecialCard special(*client_.items.find<InventorySpecialCardSKU>(recipe_.special));
   special.amount = recipe_.special_amount;
+  special.black = !recipe_.specials_owned;  // copies are only counted for golden cards
 
   screen_.fillup(client_.icons, base, special, new_card_, price_, owned_card);
   if (is_card_made_) screen_.onFusingComplete();

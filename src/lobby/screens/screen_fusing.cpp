@@ -39,6 +39,7 @@ void Screen_Fusing::fillup(ItemIcons& icons, const InventoryUnitCard& base_card,
   btn_fuse.setText(already_have ? gui.language.tr("УЖЕ ЕСТЬ", "OWNED") : gui.language.tr("СКЛЕИТЬ", "FUSE"));
   btn_fuse.setEnabled(!already_have);
   lbl_price_.setText(core::FormatPrice(price));
+  lbl_caution_.visible = !special_card.black;  // it says that the golden card will be used up
   lbl_note_.setText(gui.language.tr(
       "В результате слияния этих двух карт вы получите карту «%1» в своей колоде.\nСтоимость слияния:",
       "Fusing these cards makes a new one: '%1'.\nFusing price:",

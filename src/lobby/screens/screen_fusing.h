@@ -9,7 +9,7 @@ namespace lobby {
 class Screen_Fusing : public Screen {
  public:
   explicit Screen_Fusing(Gui& gui) : Screen(gui, "asset_dlg_fusing") {}
-  // `base_card` has the required level, `special_card` the required amount.
+  // `base_card` has the required level, `special_card` the required amount, or is black.
   void fillup(ItemIcons& icons, const InventoryUnitCard& base_card, const InventorySpecialCard& special_card,
               const InventoryUnitCardSKU& fused_card_sku, std::uint32_t price, bool already_have);
   void onFusingComplete();  // shows the new card
@@ -25,7 +25,7 @@ class Screen_Fusing : public Screen {
                 &wg_fused_placeholder_ = child("wg_fused_placeholder");
   TextField &lbl_price_ = child("lbl_price"), &lbl_note_ = child("lbl_note"),
             &lbl_fused_name_ = child("lbl_fused_name"), &lbl_base_name_ = child("lbl_base_name"),
-            &lbl_special_name_ = child("lbl_special_name");
+            &lbl_special_name_ = child("lbl_special_name"), &lbl_caution_ = child("lbl_caution");
 };
 
 }  // namespace lobby
