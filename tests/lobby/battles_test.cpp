@@ -16,6 +16,7 @@
 #include "lobby/dialogs/dialog_card_info.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_dungeon_result.h"
+#include "lobby/dialogs/dialog_lfg_progress.h"
 #include "lobby/dialogs/dialog_map_loading.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/dialogs/dialog_practice_victory.h"
@@ -986,6 +987,7 @@ TEST_F(ArenaTest, incompleteMatchmakerMessageStartsNoDuel) {
       {{"__cmd", "matchmaker.group_has_complete"}, {"session_uuid", "cut"}, {"snapshot_id", "mode_arena"}});
   EXPECT_FALSE(isInBattle(*anna));
   EXPECT_FALSE(isWaitingForOpponent(*anna)) << "the server no longer searches, so the game shouldn't wait";
+  EXPECT_FALSE(dialogIsOpen<Dialog_ArenaLFGProgress>(*anna));
   EXPECT_THAT(anna->log, testing::Contains(testing::HasSubstr("\"players\" is missing")));
 }
 

@@ -322,6 +322,7 @@ TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
 
     wait(1500ms);
     EXPECT_FALSE(anna.application->stage.isInputBlocked()) << "the animation should be over";
+    EXPECT_FALSE(forge.displayObject("wg_gears_anim").visible) << "the gears should have stopped";
     tapCloseButtons(anna);
   }
 }

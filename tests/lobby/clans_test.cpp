@@ -2,6 +2,7 @@
 #include "lobby/data/clan.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/rules/enums.h"
+#include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_clanaltar.h"
 #include "lobby/screens/screen_clancreate.h"
 #include "lobby/screens/screen_clanhall.h"
@@ -158,6 +159,8 @@ TEST_F(ClansTest, DonationsPayForAnAltar) {
   ottoJoinsClan();
   const std::uint32_t honorBefore = otto->user().honor();
   ottoDonates();
+  EXPECT_TRUE(otto->client->screens.get<Panel_LobbyTop>().wg_clan.visible)
+      << "above the treasury, the panel should show the clan instead of the player";
   EXPECT_EQ(otto->user().honor(), honorBefore + donation / coinsPerHonor);
   const ClanMember* ottoAsMember = clanOf(otto)->findMember(otto->user().qvuid());
   ASSERT_TRUE(ottoAsMember);
@@ -268,6 +271,8 @@ TEST_F(ClansTest, MembersCanLeaveTheirClan) {
   EXPECT_FALSE(otto->user().clanTag);
   EXPECT_TRUE(showsOnly<Screen_Lobby>(otto));
 
+  ottoFindsClan();
+  EXPECT_TRUE(textIsShown(*otto, "01/10")) << "only Anna should be left in the clan";
   ottoJoinsClan();  // which is possible again
   EXPECT_EQ(clanOf(otto)->members->size(), 2u) << "he should be a member only once";
 }

@@ -129,6 +129,13 @@ TEST_F(FrameTest, ASecondBoxOfTheSameKindOpensAfterTheFirst) {
     EXPECT_EQ(closed.back(), text);
   }
   EXPECT_FALSE(client->frame.modalDialog()) << "no dialog should be open";
+
+  // Questions share another dialog.
+  const auto ignoreAnswer = [](bool) {};
+  client->messages.showConfirmationBox(/*title=*/{}, "one?", ignoreAnswer);
+  client->messages.showConfirmationBox(/*title=*/{}, "two?", ignoreAnswer);
+  const auto& question = client->dialogs.get<Dialog_ConfirmationMsgBox>();
+  EXPECT_EQ(question.textField("lbl_message").text(), "one?");
 }
 
 // A question is open, whose button NO leads back.

@@ -1,4 +1,5 @@
 // Purchases, from the player's tap to the server's record.
+#include "lobby/dialogs/dialog_purchases.h"
 #include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/rewarded_videos.h"
 #include "lobby/screens/dialog_lottery.h"
@@ -122,6 +123,7 @@ TEST_F(ShopPlay, CancelledPaymentBuysNothing) {
 
   pay(device, "0.99 $");
   ASSERT_TRUE(waitForText(device, "YOUR EMERALDS")) << "the next payment should work";
+  EXPECT_THAT(playingSounds(device), testing::Contains(testing::HasSubstr("win.wav")));
   EXPECT_EQ(device.emeralds(), initialEmeralds + emeraldsInPackage);
 }
 
@@ -387,6 +389,7 @@ TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
 
   buyFirstItem(device);
   ASSERT_TRUE(waitForText(device, "TREASURE CHEST"));
+  EXPECT_EQ(device.client->dialogs.get<Dialog_ChestCoins>().textField("lbl_coins").text(), "1 000");
   wait(1s);
   tap(device, "OK");
   wait(2s);
