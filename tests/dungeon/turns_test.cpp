@@ -153,6 +153,15 @@ TEST_F(DungeonTest, anEnemyThatCantComeNearerPasses) {
       << "the enemy should stay where it was";
 }
 
+TEST_F(DungeonTest, anEnemyBehindAGapTakesTheStepThatLeadsNearestToTheHero) {
+  drawRoom({"@ .k",  //
+            ".  ."});
+  enterDungeon();
+  walkDown();
+  EXPECT_THAT(roomNow(), ElementsAre(". k.",  //
+                                     "@  ."));
+}
+
 TEST_F(DungeonTest, aFleeingEnemyWhoseWayIsBlockedStaysWhereItIs) {
   drawRoom({"@..a ."});  // the assassin flees to the last cell, but can't cross the gap
   enterDungeon();
