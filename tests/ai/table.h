@@ -20,7 +20,7 @@ struct Piece {
   int side;
   const char* card;
   std::optional<Corners> corners = usualCorners;
-  std::string mark = {};  // a marker such as "voodoo", or "immune"
+  std::string mark = {};  // "immune", "armed", or a marker such as "voodoo"
 };
 const std::vector<Piece> emptyBoard;
 
@@ -39,6 +39,8 @@ class Table {
       auto* unit = unitOn(game().scene.cells[piece.cell]);
       if (piece.mark == "immune") {
         unit->isImmune = true;
+      } else if (piece.mark == "armed") {
+        unit->equipment.PretendToBeArmed();
       } else {
         unit->SetAction(piece.mark);
       }
