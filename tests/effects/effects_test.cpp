@@ -119,6 +119,8 @@ const EffectWithCallback effectsWithCallback[] = {
     {"rage", 480, 540, [](auto& test, Done done) { return EffectOgreRage(*test.playersUnit, done); }},
     {"fireVortex", 980, 1050,
      [](auto& test, Done done) { return EffectDungeonCleave(*test.game, {}, done); }},
+    {"iceBlast", 1900, 2050,
+     [](auto& test, Done done) { return EffectDungeonIceBlast(*test.game, {}, /*onBurst=*/{}, done); }},
     {"deadlyBlow", 80, 150,
      [](auto& test, Done done) { return EffectDungeonInstantKillHit(*test.game, {}, done); }},
     {"chain", 300, 340,
@@ -274,6 +276,23 @@ TEST_F(EffectsTest, stunDoesNotReuseTheObjectOfAFreeze) {
   freeze.end();
   const EffectHandle stun = EffectDungeonStun(*enemysUnit);
   EXPECT_NE(stun.get(), objectOfFreeze) << "the stunned unit would look frozen";
+}
+
+TEST_F(EffectsTest, statusEffectsKeepTheirParticlesUntilTheyEnd) {
+  const std::pair<const char*, EffectHandle (*)(UnitFigure&)> statusEffects[] = {
+      {"stun", EffectDungeonStun},
+      {"roots", EffectDungeonRootsStun},
+      {"bleeding", EffectDungeonBleeding},
+      {"poisoning", EffectDungeonPoisoning},
+      {"burning", EffectDungeonBurning},
+      {"hypothermia", EffectDungeonHypothermia},
+      {"berserking", EffectDungeonBerserking}};
+  for (const auto& [name, play] : statusEffects) {
+    const EffectHandle effect = play(*enemysUnit);
+    const int picturesAtFirst = countVisiblePictures(*effect.get());
+    wait(1s);
+    EXPECT_EQ(countVisiblePictures(*effect.get()), picturesAtFirst) << name;
+  }
 }
 
 // A weapon adds its power to the unit's corners as soon as its harness has closed around the unit. If the
