@@ -2,6 +2,7 @@
 // with EFFECT. Keys: N next, A again, H half speed.
 // effect_gallery --pictures FOLDER [EFFECT [WIDTH HEIGHT]]: saves eight pictures of each effect, from its
 // start to its end. Needs no display.
+// effect_gallery --check: plays each effect twice, and reports those that don't look the same both times.
 #include <algorithm>
 #include <cstdio>
 #include <nlohmann/json.hpp>
@@ -22,6 +23,8 @@
 #include "battle/main.h"
 #include "battle/modes/mode_base.h"
 #include "host/sessions.h"
+#include "recording.h"
+#include "runtime/lists.h"
 #include "runtime/text_field.h"
 
 namespace {
@@ -41,12 +44,14 @@ struct Board {
   CardObjectUnit *ally = nullptr, *middleUnit = nullptr, *target = nullptr;  // only in a duel
   CardObjectUnitDungeon *hero = nullptr, *enemy = nullptr;                   // only in the dungeon
 
-  // Replaces the duel's mode and removes its windows, so that nothing but the effect happens.
+  // Replaces the duel's mode and removes its windows, so that nothing but the effect happens. Also removes
+  // the units of an earlier board.
   explicit Board(Game& game) : game(game) {
     game.gui.CloseAllWindows();
     game.gui.visible = false;
     game.mode->Clear();
     game.mode = std::make_unique<IdleMode>(game);
+    for (CardObjectUnit* unit : std::vector(game.scene.units)) game.scene.Remove(unit);
     constexpr int player = 0;
     constexpr int opponent = 1;
     ally = PlaceUnit("c_green_druid", /*cell=*/1, player);
@@ -74,7 +79,6 @@ struct Board {
     MoveTo(enemyCell, *enemy);
     HideMarks();
 
-    game.scene.ZoomTo(2 * game.scene.zoom, Pace::immediately);
     const Point between = (heroCell.position() + enemyCell.position()) * 0.5;
     game.scene.FocusTo(static_cast<int>(between.x), static_cast<int>(between.y));
   }
@@ -242,6 +246,7 @@ const Exhibit exhibits[] = {
     {"EffectSpellSetup air", 0.9, spell("d_yellow_lightning")},
     {"EffectSpecialActivated", 0.6, [](Board& board) { EffectSpecialActivated(*board.target); }},
     {"EffectFrozen", 1, [](Board& board) { EffectFrozen(*board.target, {}); }},
+    {"EffectMine", 1.8, inMiddle(EffectMine)},
     {"EffectGhost", 2, [](Board& board) { EffectGhost(*board.target); }},
     {"EffectAntimagicFlash", 0.6, [](Board& board) { EffectAntimagicFlash(board.game, board.middle()); }},
     {"EffectCloning", 1.1,
@@ -411,11 +416,10 @@ class Gallery {
     Game& game = battle_->game();
     if (game.isDestroyed()) throw std::runtime_error("the battle can't start");
     if (!board_) {
-      const bool isSetUp = SetUpBoard(game, seconds);
-      if (!isSetUp) return false;
-      secondsPlayed_ = 0;
+      const bool isPrepared = PrepareBattle(game, seconds);
+      if (!isPrepared) return false;
       AddCaption(game);
-      current().play(*board_);
+      Play();
     }
 
     game.gamespeed = isHalfSpeed ? 0.5 : 1;
@@ -426,16 +430,43 @@ class Gallery {
     return true;
   }
 
+  // Plays the effect again in the same battle, so that it gets the objects of its last use.
+  void PlayAgain() {
+    for (Entity* entity : effects()) {
+      auto* effect = dynamic_cast<IRecycle*>(entity);
+      if (effect) effect->Recycle();  // ends it. Cards stay on the board
+    }
+    Play();
+  }
+  // Returns what the effect has added to the battle and not removed yet.
+  std::vector<Entity*> effects() const {
+    std::vector<Entity*> added;
+    for (Entity* entity : game().scene.entityList()) {
+      const bool isOfBoard = runtime::holds(entitiesOfBoard_, entity);
+      if (!isOfBoard) added.push_back(entity);
+    }
+    return added;
+  }
+
  private:
   bool isInDuel() const { return current().hero == nobody; }
 
-  // Called in each frame until it returns true.
-  bool SetUpBoard(Game& game, double seconds) {
-    if (!game.mode) return false;  // the battle is still loading
+  // Plays the effect on a new board, because the effect may already have changed the units of the last one.
+  void Play() {
     if (isInDuel()) {
-      board_.emplace(game);
-      return true;
+      board_.emplace(game());
+    } else {
+      board_.emplace(dynamic_cast<ModeDungeon&>(*game().mode));
     }
+    entitiesOfBoard_ = game().scene.entityList();
+    secondsPlayed_ = 0;
+    current().play(*board_);
+  }
+
+  // Called in each frame until it returns true.
+  bool PrepareBattle(Game& game, double seconds) {
+    if (!game.mode) return false;  // the battle is still loading
+    if (isInDuel()) return true;
 
     auto& mode = dynamic_cast<ModeDungeon&>(*game.mode);
     if (!mode.isStarted) return false;
@@ -447,7 +478,7 @@ class Gallery {
     secondsInRoom_ += seconds;
     constexpr double secondsUntilCurtainIsUp = 3;
     if (secondsInRoom_ < secondsUntilCurtainIsUp) return false;
-    board_.emplace(mode);
+    game.scene.ZoomTo(2 * game.scene.zoom, Pace::immediately);
     return true;
   }
 
@@ -465,6 +496,7 @@ class Gallery {
   bridge::BattleAssets assets_;
   std::shared_ptr<battle::Main> battle_;
   std::optional<Board> board_;
+  std::vector<Entity*> entitiesOfBoard_;  // everything in the scene before the effect began
   std::shared_ptr<runtime::TextField> caption_;
   std::vector<const Exhibit*> shown_;
   std::size_t current_ = 0;
@@ -507,6 +539,65 @@ void savePictures(const std::filesystem::path& folder, const std::string& prefix
   }
 }
 
+// Plays each effect twice in one battle. The second time, it gets the objects of the first, which must not
+// keep anything of their last use.
+class ReuseCheck {
+ public:
+  // Reports all effects that look different the second time. Returns whether there are none.
+  bool Run() {
+    bool areAllSame = true;
+    for (std::size_t i = 0; i < gallery_.size(); ++i) {
+      StartEffect(i);
+      const Recording firstUse = RecordEffect();
+      gallery_.PlayAgain();
+      const Recording secondUse = RecordEffect();
+
+      const std::string difference = firstUse.DifferenceFrom(secondUse);
+      if (difference.empty()) continue;
+      areAllSame = false;
+      std::printf("%s looks different the second time: %s\n", gallery_.current().name, difference.c_str());
+    }
+    if (!areAllSame) std::puts("Start() of these classes has to reset whatever the last use has changed.");
+    return areAllSame;
+  }
+
+ private:
+  void StartEffect(std::size_t index) {
+    gallery_.Show(index);
+    Game& game = gallery_.game();
+    game.alpha = 0;            // skips drawing, since `Recording` does that
+    game.random.always = 0.6;  // so that nothing differs by chance
+    bool hasBegun = false;
+    while (!hasBegun) hasBegun = RunFrame();
+  }
+
+  // Records the current effect until it has ended.
+  Recording RecordEffect() {
+    Recording recording(canvas_);
+    const double milliseconds = 1000 * gallery_.current().seconds;
+    for (double passed = 0; passed < milliseconds; passed += msPerFrame) {
+      RunFrame();
+      recording.AddFrame(gallery_.effects());
+    }
+    return recording;
+  }
+
+  // Returns whether the effect has begun.
+  bool RunFrame() {
+    clock_->advance(msPerFrame);
+    application_.turn();
+    gallery_.game().scene.tick = 0;  // so that pulsing effects don't depend on the time at which they begin
+    return gallery_.Update(msPerFrame / 1000);
+  }
+
+  static constexpr double msPerFrame = 16;
+  const std::shared_ptr<runtime::ManualClock> clock_ = std::make_shared<runtime::ManualClock>();
+  runtime::Application application_{{.display = runtime::Application::Display::offscreen, .clock = clock_}};
+  runtime::TexturePages pages_;
+  runtime::Canvas canvas_{pages_};
+  Gallery gallery_{application_, /*prefix=*/""};  // shows all effects
+};
+
 // Plays the effects one after another. The keys are explained at the top of this file.
 void showInWindow(const std::string& prefix) {
   runtime::Application application(
@@ -535,6 +626,10 @@ int main(int count, char** words) {
   const std::vector<std::string> arguments(words + 1, words + count);
   const auto argumentOrEmpty = [&](std::size_t i) { return i < arguments.size() ? arguments[i] : ""; };
   try {
+    if (argumentOrEmpty(0) == "--check") {
+      const bool hasPassed = ReuseCheck().Run();
+      return hasPassed ? 0 : 1;
+    }
     if (argumentOrEmpty(0) == "--pictures") {
       const std::string folder = argumentOrEmpty(1);
       const std::string prefix = argumentOrEmpty(2);  // "" for all effects

@@ -80,6 +80,8 @@ class AirBurst : public EffectBase {
   // Called when the effect starts. Shows the first bolts.
   void Start() override {
     flash_->setScale(5);
+    flash_->rotation = 0;
+    flash_->alpha = 1;
     for (runtime::Image* bolt : bolts_) Strike(*bolt);
     const EffectHandle dust = EmitParticles(game, "airBurstDust", *layer, position());
     AddPart(dust);  // so that it ends with the burst

@@ -123,6 +123,8 @@ class FaintAssassins : public Aura {
   void Start() override {
     Aura::Start();
     for (runtime::Image* assassin : assassins_) assassin->visible = false;
+    nextPicture_ = 0;
+    secondsSinceLastPicture_ = 0;
   }
 
  private:

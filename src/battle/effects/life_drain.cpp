@@ -66,6 +66,8 @@ class LifeDrain : public EffectBase {
   void Start() override {
     alpha = 0;
     isFading_ = false;
+    waves_->mapOffset.x = 0;
+    waveDirection_ = 1;
     UpdateWayToOwner();
     for (Streak& streak : streaks_) {
       streak.image->alpha = game.random.between(0.1, 0.5);

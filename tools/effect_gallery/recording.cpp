@@ -1,0 +1,45 @@
+#include "recording.h"
+
+#include "battle/game.h"
+#include "runtime/type_name.h"
+
+namespace {
+
+// Draws an effect as its parent does: with its own place, colours and opacity.
+struct DrawnEffect : runtime::DisplayObject {
+  explicit DrawnEffect(const battle::Entity& effect) : effect(effect) {}
+  void draw(runtime::Canvas& canvas) const override { canvas.draw(effect); }
+  std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix&) const override { return {}; }
+  const battle::Entity& effect;
+};
+
+}  // namespace
+
+void Recording::AddFrame(const std::vector<battle::Entity*>& effects) {
+  std::vector<Look>& frame = frames_.emplace_back();
+  for (const battle::Entity* effect : effects) {
+    const battle::Game& game = effect->game;
+    const runtime::Matrix place = effect->parent()->globalMatrix();
+    canvas_.collect(DrawnEffect(*effect), place, game.screenWidth, game.screenHeight);
+    const std::string className = runtime::nameOf(typeid(*effect));
+    frame.push_back({className, canvas_.frame()});
+  }
+}
+
+std::string Recording::DifferenceFrom(const Recording& other) const {
+  for (std::size_t i = 0; i < frames_.size(); ++i) {
+    // If one recording shows more effects here, one of them has ended too early in the other recording.
+    const bool hasMore = frames_[i].size() > other.frames_[i].size();
+    const std::vector<Look>& more = hasMore ? frames_[i] : other.frames_[i];
+    const std::vector<Look>& fewer = hasMore ? other.frames_[i] : frames_[i];
+    for (std::size_t k = 0; k < more.size(); ++k) {
+      const bool isSame = k < fewer.size() && areSame(more[k], fewer[k]);
+      if (!isSame) return more[k].effect + ", from frame " + std::to_string(i);
+    }
+  }
+  return "";
+}
+
+bool Recording::areSame(const Look& one, const Look& other) {
+  return one.effect == other.effect && one.drawing.looksLike(other.drawing);
+}
