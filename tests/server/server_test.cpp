@@ -1110,6 +1110,26 @@ TEST(HttpServer, AnsweredRequestsDontCountTowardsTheLimitOfAnAddress) {
   close(webServer);
 }
 
+// Otherwise, strangers could fill the memory with such requests.
+TEST(HttpServer, RequestsAreForgottenIfTheirClientsDisconnectBeforeTheAnswer) {
+  std::vector<server::HttpServer::ExchangePtr> requests;
+  server::HttpServer server("127.0.0.1", /*port=*/0,
+                            [&](const auto& exchange) { requests.push_back(exchange); });
+  std::vector<int> clients;
+  for (int i = 0; i < 3; ++i) {
+    clients.push_back(connectTo(server));
+    sendText(clients.back(), completeRequest);
+  }
+  for (int i = 0; i < 3; ++i) server.turn(1);
+  ASSERT_EQ(requests.size(), 3u);
+
+  for (const int client : clients) close(client);
+  for (const auto& request : requests) request->answer("too late");
+  for (int i = 0; i < 3; ++i) server.turn(1);
+  for (const auto& request : requests)
+    EXPECT_EQ(request.use_count(), 1) << "only the test should still hold it";
+}
+
 TEST_F(ServerTest, GarbledRequestsChangeNothing) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   const Record before = savedUser("anna");
