@@ -17,6 +17,7 @@ namespace server {
 // Characters
 static constexpr std::size_t shortestText = 2, longestText = 100, longestName = 40, longestLineNumber = 40;
 static constexpr std::size_t keptLines = 50;  // in each channel
+static constexpr int fairShare = 10;          // lines of one player; with more, the oldest is deleted first
 
 // Lines are lists of values, as the lobby's ChatMessage reads them. These are the positions of two values.
 static constexpr std::size_t placeOfSender = 1;
@@ -124,14 +125,26 @@ bool Chat::tryToSpendAllowance(const std::string& player) {
   return true;
 }
 
+// Returns the index of the line that is deleted if a channel has too many. This is the oldest line of a
+// player who has more than the fair share. Otherwise, a single player could replace the lines of all others.
+static std::size_t indexOfLineToDelete(const Record& lines) {
+  std::map<std::string, int> lineCounts;  // by player
+  for (const Record& line : lines) ++lineCounts[toText(line[placeOfSender])];
+  for (std::size_t i = 0; i < lines.size(); ++i) {
+    const std::string sender = toText(lines[i][placeOfSender]);
+    if (lineCounts[sender] > fairShare) return i;
+  }
+  return 0;  // the oldest of all lines
+}
+
 // Sends a line to everybody who reads the channel, and saves it.
 void Chat::add(const std::string& name, Record line) {
   const std::string channel = std::string(channelPrefix) + name;
   game_.publish(channel, {{"msg", line.dump()}});
 
   Record lines = latestLines(name);
-  if (lines.size() >= keptLines) lines.erase(0);  // the oldest one
   lines.push_back(std::move(line));
+  if (lines.size() > keptLines) lines.erase(indexOfLineToDelete(lines));
   game_.database.save(Database::Table::chats, name, lines);
 }
 

@@ -215,6 +215,17 @@ TEST_F(PeopleTest, ChatKeepsTheNewestFiftyLines) {
   EXPECT_EQ(lines[49][text], "line 59");
 }
 
+// Everybody may have blocked this player. Others would then find an empty chat after their login.
+TEST_F(PeopleTest, SinglePlayerCantRemoveTheChatLinesOfOthers) {
+  Client &anna = logIn("anna"), &ben = logIn("ben");
+  say(anna, "global_en", "hello");
+  for (int i = 0; i < 60; ++i) say(ben, "global_en", "spam");
+
+  const Record lines = fetchHistory(anna, "global_en");
+  constexpr std::size_t text = 5;  // index in a line
+  EXPECT_EQ(lines[0][text], "hello");
+}
+
 // Each delivery makes all clients poll again, so the server collects lines for half a second.
 TEST_F(PeopleTest, ChatLinesAreDeliveredInBatches) {
   Client& ben = logIn("ben");
