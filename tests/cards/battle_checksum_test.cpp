@@ -1,5 +1,6 @@
 // The build computes a checksum of the files that decide the course of a duel.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -10,6 +11,11 @@
 
 namespace {
 
+std::string contentOf(const std::filesystem::path& file) {
+  std::ifstream stream(file);
+  return {std::istreambuf_iterator<char>(stream), {}};
+}
+
 // Returns the code that the build generates from a single file with this text. It contains the checksum.
 std::string checksumOf(const std::string& text) {
   const std::filesystem::path folder = testing::TempDir();
@@ -19,8 +25,7 @@ std::string checksumOf(const std::string& text) {
   const std::string command =
       "cmake -DFILES=" + file + " -DFUNCTION=checksum -DOUTPUT=" + generated + " -P " + script;
   EXPECT_EQ(std::system(command.c_str()), 0) << command;
-  std::ifstream result(generated);
-  return {std::istreambuf_iterator<char>(result), {}};
+  return contentOf(generated);
 }
 
 // Players with different checksums can't meet.
@@ -29,6 +34,28 @@ TEST(BattleChecksum, OnlyChangesWithTheRules) {
   EXPECT_EQ(checksumOf("int health() {\r\n  return 3;\r\n}\r\n"), original) << "line ends of another system";
   EXPECT_EQ(checksumOf("// Hearts\nint health() {\n  return 3;  // red\n}\n"), original) << "new comments";
   EXPECT_NE(checksumOf("int health() {\n  return 4;\n}\n"), original);
+}
+
+// The dungeon's code in src/battle/dungeon doesn't count, but a project may be in a folder with this name.
+TEST(BattleChecksum, DoesNotDependOnTheProjectsFolder) {
+  const std::filesystem::path parent =
+      std::filesystem::path(testing::TempDir()) / ("checksum" + std::to_string(getpid()));
+  const std::filesystem::path project = parent / "battle/dungeon", build = project / "build";
+  std::filesystem::create_directories(project);
+  for (const char* folder : {"src", "assets"}) {
+    std::filesystem::create_directory_symlink(projectFolder() / folder, project / folder);
+  }
+  std::ofstream(project / "CMakeLists.txt") << "cmake_minimum_required(VERSION 3.25)\n"
+                                               "project(bridge_only LANGUAGES CXX)\n"
+                                               "add_library(runtime INTERFACE)\n"
+                                               "add_subdirectory(src/bridge)\n";
+  const std::string configure = "cmake -G Ninja -S " + project.string() + " -B " + build.string();
+  const std::string generate = "cmake --build " + build.string() + " --target battle_checksum";
+  EXPECT_EQ(std::system((configure + " && " + generate).c_str()), 0);
+
+  const char* generated = "src/bridge/battle_checksum.cpp";
+  EXPECT_EQ(contentOf(build / generated), contentOf(applicationFolder() / generated));
+  std::filesystem::remove_all(parent);
 }
 
 }  // namespace
