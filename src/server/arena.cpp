@@ -82,7 +82,7 @@ Record Arena::accept(const std::string& player, const Record& request) {
   if (!accepting.hasSameRules(opponent)) {
     game_.log.write(player + " can't accept the bet of " + opponent.player +
                     ": their games have different cards or rules");
-    return {{"result", "other_version"}};
+    return {{"result", "other_cards"}};
   }
 
   leave(opponent.player);  // removes the offer

@@ -969,6 +969,20 @@ TEST_F(ArenaTest, betAboveTheDailyLimitIsExplained) {
   EXPECT_FALSE(isWaitingForOpponent(*anna));
 }
 
+TEST_F(ArenaTest, betOfAnOpponentWithOtherCardsCantBeAccepted) {
+  const int otherChecksum = bridge::battleChecksum() + 1;
+  server->game().runTransaction([&] {
+    server->game().arena.offer({.player = anna->user().qvuid(),
+                                .version = 20,
+                                .checksum = otherChecksum,
+                                .maps = {"mode_arena"},
+                                .bet = lowestBet});
+  });
+  wait(1s);
+  acceptFirstOffer(*boris);
+  EXPECT_TRUE(waitForText(*boris, "Your opponent's game has other cards, or is another version."));
+}
+
 TEST_F(ArenaTest, incompleteMatchmakerMessageStartsNoDuel) {
   createOffer(*anna);
   wait(1s);

@@ -1834,7 +1834,7 @@ TEST_F(ArenaTest, ArenaOffersCantBeAcceptedWithOtherCards) {
   offer(anna);
   const Record request = {
       {"v", 20}, {"checksum", 7}, {"maps_list", {"mode_arena"}}, {"key_lock", keyOfFirstOffer()}};
-  EXPECT_EQ(otto.request("arena: acceptoffer", request)["result"], "other_version");
+  EXPECT_EQ(otto.request("arena: acceptoffer", request)["result"], "other_cards");
   EXPECT_EQ(accept(otto, keyOfFirstOffer())["result"], "success") << "the offer should still be open";
 }
 

@@ -135,6 +135,11 @@ void Arena::sendBet(const Bet& bet, const Requests::Price& agreed) {
 void Arena::explainRejection(const Bet& bet, const Record& answer) {
   const core::Language& language = client_.language;
   std::string reason(language.tr(bet.rejected_text));
+  const bool has_opponent_other_cards = member(answer, "result") == "other_cards";
+  if (has_opponent_other_cards) {
+    reason = language.tr("У соперника другие карты или другая версия игры.",
+                         "Your opponent's game has other cards, or is another version.");
+  }
   const bool exceeds_daily_limit = member(answer, "result") == "won_enough";
   if (exceeds_daily_limit) {
     const std::uint32_t coins = runtime::toUnsigned(member(answer, "won_a_day"));
