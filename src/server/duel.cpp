@@ -289,7 +289,7 @@ void Duel::leaveBeforeStart(int side, bool isAnnounced) {
   const bool waitsForOpponent = isLoading && sides_[side].hasLoaded && !sides_[opponent].hasLoaded;
   const bool waitsInVain = waitsForOpponent && seconds() >= patience;
   const int sideToBlame = waitsInVain ? opponent : side;  // the opponent has been loading for too long
-  sides_[sideToBlame].hasLeftBeforeStart = isAnnounced;
+  sides_[sideToBlame].hasLeftEarly = isAnnounced;
 
   const bool hasResponded = isLoading ? sides_[side].hasLoaded : sides_[side].isReady;
   sides_[side].hasFailedToRespond = !isAnnounced && !hasResponded;
@@ -544,7 +544,11 @@ bool Duel::tryToEndByBoard() {
 // The player loses for this reason, such as "RETREAT", unless the board had ended before.
 void Duel::giveUp(int side, const char* reason) {
   const bool hasEnded = tryToEndByBoard();
-  if (!hasEnded) endBy(side, reason);
+  if (hasEnded) return;
+  // The opponent earns nothing by such a short duel.
+  const bool isAgainstPlayer = !setup.againstBot;
+  sides_[side].hasLeftEarly = isAgainstPlayer && seconds() < shortestBattle;
+  endBy(side, reason);
 }
 
 // Ends the duel without a result, unless the board has ended: nobody loses because the server was down.

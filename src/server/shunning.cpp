@@ -40,7 +40,8 @@ static void shun(Game& game, Player& player) {
   player.record[shunned] = {{"time", time}, {"until", player.now + time}};
 
   const std::string minutes = std::to_string(std::lround(time / core::MS_IN_MINUTE));
-  game.log.write(player.id + " didn't start a duel, and is only matched with bots for " + minutes + " min");
+  game.log.write(player.id + " didn't respond or left too early, and is only matched with bots for " +
+                 minutes + " min");
 }
 
 void shunPlayersWhoLeft(Game& game, const Duel& duel) {
@@ -48,7 +49,7 @@ void shunPlayersWhoLeft(Game& game, const Duel& duel) {
   for (const int side : {0, 1}) {
     if (duel.side(side).hasFailedToRespond) {
       shun(game, game.player(duel.players[side]));
-    } else if (duel.side(side).hasLeftBeforeStart) {
+    } else if (duel.side(side).hasLeftEarly) {
       Player& player = game.player(duel.players[side]);
       const std::uint32_t numLeft = countEvent(player.record["left_opponents"], player.now, core::MS_IN_HOUR);
       if (numLeft > mostLeftInAnHour) shun(game, player);

@@ -1097,6 +1097,23 @@ TEST_F(DuelTest, PlayerWhoNeverGivesOpponentsTimeToLoadOnlyMeetsBots) {
   EXPECT_TRUE(onlyMeetsBots("anna"));
 }
 
+// Opponents earn nothing by such short duels.
+TEST_F(DuelTest, PlayerWhoOftenRetreatsAtOnceOnlyMeetsBots) {
+  const auto letOttoRetreatAfter = [&](Milliseconds duration) {
+    beginDuel();
+    letTimePass(duration);
+    retreat(otto);
+    deliverMessages();
+    discardMessages();
+  };
+  for (int i = 0; i < 6; ++i) letOttoRetreatAfter(shortestBattle);
+  for (int i = 0; i < 5; ++i) letOttoRetreatAfter(10s);
+  EXPECT_FALSE(onlyMeetsBots("otto")) << "this is tolerated five times within an hour";
+  letOttoRetreatAfter(10s);
+  EXPECT_TRUE(onlyMeetsBots("otto"));
+  EXPECT_FALSE(onlyMeetsBots("anna"));
+}
+
 TEST_F(DuelTest, RewardsForDuelsAgainstBotsAreLimited) {
   constexpr int mostPaidAnHour = 40;
   const auto fight = [&](int times) {  // returns how many of these fights were paid
@@ -1781,6 +1798,7 @@ TEST_F(ArenaTest, ArenaLimitsDailyWinnings) {
   const auto fight = [&](Client& loser) {
     for (const char* name : {"anna", "otto"}) setCoins(name, highestBet);
     beginArenaDuel(highestBet);
+    letTimePass(shortestBattle);  // players who often retreat earlier are excluded
     retreat(loser);
     deliverMessages();
     discardMessages();
