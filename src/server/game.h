@@ -38,6 +38,8 @@ class Game {
     std::function<void(const std::string& player, const std::string& channel)> unsubscribe =
         [](const auto&, const auto&) {};
     std::function<bool(const std::string& player)> online = [](const auto&) { return false; };
+    // Whether the player is offline, or has probably lost the connection
+    std::function<bool(const std::string& player)> isSilent = [](const auto&) { return true; };
     // Returns the id of the client's run that has logged in last, since players may have several devices.
     std::function<std::string(const std::string& player)> clientRunOf = [](const auto&) { return ""; };
   };

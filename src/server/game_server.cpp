@@ -76,6 +76,7 @@ Game::Clients GameServer::clientsOfGame() {
           .publish = std::bind_front(&Sessions::publish, &sessions_),
           .unsubscribe = std::bind_front(&Sessions::unsubscribe, &sessions_),
           .online = std::bind_front(&Sessions::online, &sessions_),
+          .isSilent = std::bind_front(&Sessions::isSilent, &sessions_),
           .clientRunOf = std::bind_front(&Sessions::clientRunOf, &sessions_)};
 }
 

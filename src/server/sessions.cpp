@@ -16,6 +16,10 @@ namespace server {
 
 static constexpr int longestPoll = 15000;     // milliseconds; then a poll is answered even without messages
 static constexpr int longestSilence = 30000;  // milliseconds; then a session without a poll ends
+// Milliseconds without a poll, after which the connection is probably lost. Phones don't poll while their
+// player uses another app for some seconds. But if a failure has disconnected two players at the same time,
+// one of them has been silent for about 15 s or more when the session of the other one ends.
+static constexpr int suspiciousSilence = 12000;
 static constexpr std::size_t mostSubscriptions = 20;
 static constexpr std::size_t longestChannel = 100;  // characters of its name
 // Bytes of pending messages: for all sessions, and above which a client gets no more news
@@ -28,6 +32,7 @@ struct Sessions::Session {
   std::string cookie() const { return id + "." + clientRun; }
   PendingMessages messages;
   unsigned newsGroup;  // players who get news together
+  double lastAnswer;   // when a poll was last answered, in milliseconds; at first the time of the login
   std::set<std::string> subscriptions = {};
   HttpServer::ExchangePtr poll = {};  // null if the client isn't polling
   Record pollReply = {};
@@ -251,7 +256,8 @@ Sessions::SessionPtr Sessions::beginSession(const std::string& player, const std
                                                          .player = player,
                                                          .clientRun = clientRun,
                                                          .messages = PendingMessages(pendingBytesOfAll_),
-                                                         .newsGroup = logins_ % NewsTurns::numGroups});
+                                                         .newsGroup = logins_ % NewsTurns::numGroups,
+                                                         .lastAnswer = timers_.now()});
   const auto former = players_.find(player);
   if (former != players_.end()) replace(former->second, *session);
   sessions_[id] = session;
@@ -284,6 +290,15 @@ std::string Sessions::clientRunOf(const std::string& player) const {
   const auto found = players_.find(player);
   const bool isOnline = found != players_.end();
   return isOnline ? found->second->clientRun : "";
+}
+
+bool Sessions::isSilent(const std::string& player) const {
+  const auto found = players_.find(player);
+  const bool isOnline = found != players_.end();
+  if (!isOnline) return true;
+  const Session& session = *found->second;
+  const bool isPolling = session.poll != nullptr;
+  return !isPolling && timers_.now() - session.lastAnswer >= suspiciousSilence;
 }
 
 // True if the player fights on another device that is online. While a duel is suspended, any device may be
@@ -376,6 +391,7 @@ void Sessions::answerPoll(const SessionPtr& session) {
 
   const HttpServer::ExchangePtr poll = session->poll;
   session->poll = nullptr;
+  session->lastAnswer = timers_.now();
   sendAnswer(poll, std::move(answer));
   if (session->isReplaced) {
     end(session);  // its client has now been notified

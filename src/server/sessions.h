@@ -68,6 +68,8 @@ class Sessions {
   // and with two thousand players these polls would take half of the server's time.
   void flush(bool isBusy = false);
   bool online(const std::string& player) const { return players_.contains(player); }
+  // Whether the player is offline, or has probably lost the connection: the client hasn't polled for 12 s.
+  bool isSilent(const std::string& player) const;
   // The id of the client's run: from its start until it is closed, over all its sessions
   std::string clientRunOf(const std::string& player) const;
 

@@ -280,6 +280,13 @@ struct DuelTest : GameFixture {
       card = drawn;
     }
   }
+  // Lets this time pass while the players' devices are on standby.
+  void letOnlyServerRun(Milliseconds time) {
+    for (; time > 0ms; time -= 250ms) {
+      skipTime(250ms);
+      server->turn(0);
+    }
+  }
   // Like `letTimePass`, but takes much less time for the test. The players stay logged in.
   void letLongTimePass(Milliseconds time) {
     for (; time > 0ms; time -= 10s) {
@@ -817,6 +824,27 @@ TEST_F(FullDiskTest, CallingOffADuelIsRetriedUntilItIsSaved) {
 
   letTimePass(untilNextAttempt);  // which succeeds
   EXPECT_EQ(awaitResult(anna), calledOff) << "nobody loses a duel that hasn't begun";
+}
+
+// The server ends the session of a disconnected player after 30 to 45 s.
+TEST_F(DuelTest, NobodyLosesIfBothPlayersAreDisconnected) {
+  beginDuel();
+  closeAllClients();
+  letTimePass(1min);
+  EXPECT_EQ(resultAfterReconnecting(logIn("anna")), calledOff);
+}
+
+// On phones, the game can't poll the server while the player uses another app.
+TEST_F(DuelTest, DisconnectedPlayerLosesEvenIfTheOpponentIsAwayForSomeSeconds) {
+  beginDuel();
+  const std::string ottosDefeat = resultCode(otto, "GONE");
+  closeClient(otto);
+  for (int i = 0; i < 5; ++i) {
+    server->sessions().push("se@anna", {{"__cmd", "any"}});  // answers the current poll
+    letOnlyServerRun(10s);
+    deliverMessages();  // Anna is back for a moment
+  }
+  EXPECT_EQ(awaitResult(anna), ottosDefeat);
 }
 
 // A power failure has set the server back to the state after the first turn. It has forgotten that the second
