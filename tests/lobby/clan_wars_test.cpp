@@ -327,6 +327,41 @@ TEST_F(ClanWarsPlay, BattlefieldCanBeLeftWhileTheNextTurnIsLate) {
   EXPECT_TRUE(battlefieldIsShown(anna));
 }
 
+// A purchase that was credited late has led Anna from the battlefield to another screen. From there, she
+// opens the same war again, as a letter offers it.
+TEST_F(ClanWarsPlay, OpeningAWarClosesTheBattlefieldBelow) {
+  startServer("rich");
+  Device& anna = logIn("anna");
+  const std::string id = startWar(anna);
+  anna.client->navigator.showPlayerInfoScreen(anna.user());
+  wait(1s);
+
+  anna.client->navigator.fetchAndShowClanWarInfo(id, EnterButton::shown);
+  wait(1s);
+  tap(anna, anna.client->screens.get<Screen_ClanWarInfo>().btn_action);
+  ASSERT_TRUE(battlefieldIsShown(anna));
+  leaveBattlefield(anna);
+  EXPECT_FALSE(anna.client->frame.isOpen(battlefield(anna))) << "the first one should be closed, too";
+}
+
+// A purchase that was credited late leads Anna to another screen while her game asks for the next turn.
+TEST_F(ClanWarsPlay, NextTurnWaitsWhileAnotherScreenCoversTheBattlefield) {
+  startServer("rich");
+  Device& anna = logIn("anna");
+  const std::string id = startWar(anna);
+  waitUntilFirstTurnIsNearlyOver(anna, id);
+  pauseServer(3s);
+  ASSERT_TRUE(waitUntil([&] { return hint(anna).starts_with("This turn is over"); }));
+
+  anna.client->navigator.showPlayerInfoScreen(anna.user());
+  const Screen* otherScreen = anna.client->frame.screen();
+  wait(5s);  // until the server has answered
+  EXPECT_EQ(anna.client->frame.screen(), otherScreen);
+
+  anna.client->frame.leaveScreen();
+  EXPECT_TRUE(waitForText(anna, "0/1")) << "the next turn should begin";
+}
+
 TEST_F(ClanWarsPlay, OpenBattlefieldLeadsToTheResultWhenTheWarIsOver) {
   startServer("rich");
   Device& anna = logIn("anna");

@@ -30,6 +30,13 @@ Screen_WorldMap_ClanWar& ClanWarVisit::screen() const {
 // Entering
 
 void ClanWarVisit::showClanWar(const std::string& war_id) {
+  // Only one map can be open. An earlier one is still open below if, for example, a purchase that was
+  // credited late has led the player from there to another screen.
+  if (map_) {
+    client_.frame.closeScreen(screen());
+    closeMapLoading(client_);
+  }
+
   client_.track.CustomEvent(Metric::VISIT_CLANWAR);
   client_.track.GameplayModeChosen("clanwar");
   watched_turns_ = 0;
@@ -237,8 +244,8 @@ void ClanWarVisit::awaitNextTurn(double now) {
 
   const std::weak_ptr<OpenMap> shown_map = map_;
   const auto on_answer = [this, shown_map](const RecordPtr& answer) {
-    // The player may have left the map in the meantime.
-    const bool is_still_shown = map_ && shown_map.lock() == map_;
+    // The player may have left the map in the meantime, or may be on a screen that covers it.
+    const bool is_still_shown = map_ && shown_map.lock() == map_ && client_.frame.screen() == &screen();
     if (!is_still_shown || !client_.frame.isIdle()) return;
     if (!answer || answer->contains("error")) return;
     const std::string json = toText(member(*answer, "clanwar"));
