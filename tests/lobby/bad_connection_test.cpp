@@ -14,6 +14,7 @@
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/dialogs/dialog_duel_results.h"
 #include "lobby/dialogs/dialog_msg_box.h"
+#include "lobby/dialogs/dialog_rewards.h"
 #include "lobby/events/daily_bonus.h"
 #include "lobby/lessons/finished_lessons.h"
 #include "lobby/screens/dialog_lottery.h"
@@ -810,6 +811,27 @@ TEST_P(UnseenRewardsTest, UnseenRewardsAreShownOnceAtTheNextStart) {
   wait(2s);
   closeGame();
   EXPECT_THAT(dialogsOfNextStart(), testing::IsEmpty()) << "the player has already seen the reward";
+}
+
+// The player wins practice battles without a connection, and closes the game.
+TEST_F(ClosedAtOnceFixture, UnseenRewardsForPracticeAreShownTogether) {
+  constexpr int victories = 3;
+  const std::uint32_t coinsForVictory =
+      user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
+  pauseServer();
+  for (int i = 0; i < victories; ++i) {
+    client->requests.report("misc.commands", {{"command", "practice_reward"}});
+  }
+  wait(500ms);
+  closeGame();
+  resumeServer();
+
+  device = &startAndLogIn("rita");
+  client = device->client.get();
+  ASSERT_TRUE(waitForDialog<Dialog_CollectedResources>(*device));
+  EXPECT_TRUE(textIsShown(*device, std::to_string(victories * coinsForVictory)));
+  closeGame();
+  EXPECT_THAT(dialogsOfNextStart(), testing::IsEmpty()) << "no victory should be shown twice";
 }
 
 struct UnseenDuelTest : ClosedAtOnceFixture {

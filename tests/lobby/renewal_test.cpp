@@ -489,8 +489,8 @@ TEST_F(RenewalTest, SessionRenewalKeepsTheRewardForTheFirstVictory) {
 }
 
 // The player wins three practice battles while the server is unavailable. When it is back, each victory is
-// shown and paid.
-TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
+// paid, and one dialog shows the sum.
+TEST_F(RenewalTest, VictoriesDuringAServerFailureAreRewardedTogether) {
   constexpr int victories = 3;
   const std::uint32_t coins = user().softCurrency();
   const std::uint32_t coinsForVictory =
@@ -512,13 +512,13 @@ TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
 
   startServer();
   const Dialog_PracticeVictory& dialog = client->dialogs.get<Dialog_PracticeVictory>();
-  const auto canBeClosed = [&] { return dialog.stage() && dialog.touchableChildren; };
-  for (int i = 0; i < victories; ++i) {
-    ASSERT_TRUE(waitUntil(canBeClosed)) << "only " << i << " victories were shown";
-    tap("btn_close");
-    wait(1s);
-  }
+  ASSERT_TRUE(waitUntil([&] { return dialog.stage() != nullptr; }));
+  wait(2s);
+  EXPECT_EQ(dialog.textField("lbl_coins").text(), std::to_string(victories * coinsForVictory));
   EXPECT_EQ(user().softCurrency(), coins + victories * coinsForVictory);
+
+  tap("btn_close");
+  wait(1s);
   EXPECT_FALSE(client->frame.modalDialog()) << "no victory should be shown twice";
 }
 

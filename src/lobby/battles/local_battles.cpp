@@ -65,21 +65,21 @@ void LocalBattles::fetchPracticeReward() {
   client_.requests.modalReport("misc", "practice_reward", /*params=*/Record::object(), on_answer);
 }
 
-// Shows the coins, with buttons for two kinds of battle that bring more.
+// Shows the coins, with buttons for two kinds of battle that bring more. After a time without a connection,
+// the answers for many victories arrive one after another. The open dialog then shows their sum.
 void LocalBattles::showPracticeReward(const Record& answer) {
   client_.requests.applyTotals(answer);
-  client_.gui.sounds.Play("income");
-  const std::uint32_t coins = runtime::toUnsigned(runtime::member(answer, "softcurrency_gain"));
-
   Dialog_PracticeVictory& dialog = client_.dialogs.get<Dialog_PracticeVictory>();
-  const auto show = [this, &dialog, coins] {
-    dialog.fillup(coins);
-    client_.frame.closeOnClick(dialog.btn_close, dialog);
-    closeAndOpenOnClick(dialog.btn_raid, dialog, [this] { client_.navigator.searchRaid(); });
-    closeAndOpenOnClick(dialog.btn_worldmap, dialog, [this] { client_.navigator.showWorldMap(); });
-    client_.frame.showModalDialog(dialog);
-  };
-  client_.frame.showInTurn(dialog, show);
+  const bool is_dialog_open = practice_coins_ > 0;
+  practice_coins_ += runtime::toUnsigned(runtime::member(answer, "softcurrency_gain"));
+  dialog.fillup(practice_coins_);
+  if (is_dialog_open) return;
+
+  client_.gui.sounds.Play("income");
+  client_.frame.closeOnClick(dialog.btn_close, dialog);
+  closeAndOpenOnClick(dialog.btn_raid, dialog, [this] { client_.navigator.searchRaid(); });
+  closeAndOpenOnClick(dialog.btn_worldmap, dialog, [this] { client_.navigator.showWorldMap(); });
+  client_.frame.showModalDialog(dialog, {.onEnd = [this] { practice_coins_ = 0; }});
 }
 
 // Unlike `Frame::closeOnClick`, closes the dialog without a transition, since another view follows.

@@ -1,6 +1,7 @@
 // Battles that need no server while they last: the first lesson's duel, practice and missions.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <optional>
 
@@ -32,6 +33,7 @@ class LocalBattles {
   void closeAndOpenOnClick(gui::Button& button, Dialog_PracticeVictory& dialog, std::function<void()> open);
 
   Client& client_;
+  std::uint32_t practice_coins_ = 0;  // shown by the open dialog; 0 if none is open
 };
 
 }  // namespace lobby

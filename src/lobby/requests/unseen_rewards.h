@@ -32,6 +32,7 @@ class UnseenRewards {
 
  private:
   void removeSeen();
+  Reward takeNext();
 
   Client& client_;
   const std::function<void()> on_seen_;
