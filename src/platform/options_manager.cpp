@@ -65,10 +65,18 @@ OptionsManager::OptionsManager(runtime::Application& application)
     : device_(std::make_unique<runtime::Store>(application, std::string(StaticConfig::PROJECT_ID))),
       application_(application) {}
 
-// Opens the settings of this player.
-void OptionsManager::setAccountId(const std::string& uid) {
+// Opens the settings of this player on this server.
+void OptionsManager::setAccountId(const std::string& uid, const std::string& serverId) {
   const std::string name = std::string(StaticConfig::PROJECT_ID) + "/" + uid;
   player_ = std::make_unique<runtime::Store>(application_, name);
+  const bool isOlderServer = serverId.empty();
+  if (isOlderServer) return;
+
+  // Older versions of the game have used that store for all servers. So each server's own store begins as its
+  // copy.
+  const std::unique_ptr<runtime::Store> commonStore = std::move(player_);
+  player_ = std::make_unique<runtime::Store>(application_, name + "/" + serverId);
+  player_->copyIfNew(*commonStore);
 }
 
 void OptionsManager::clear() {

@@ -1,4 +1,4 @@
-// Settings that are stored on the device: some for the device itself, others for each player.
+// Settings that are stored on the device: some for the device itself, others for each player on each server.
 #pragma once
 
 #include <cstdint>
@@ -42,8 +42,9 @@ class OptionsManager {
  public:
   explicit OptionsManager(runtime::Application& application);
 
-  void setAccountId(const std::string& uid);  // has to be called at each login
-  void clear();                               // clears the device's settings, and after a login the player's
+  // Has to be called at each login. `serverId` is "" for older servers, which share their settings.
+  void setAccountId(const std::string& uid, const std::string& serverId);
+  void clear();  // clears the device's settings, and after a login the player's
 
   // The device's settings
   Setting<bool> sound_on{device_, "sound_on", true};

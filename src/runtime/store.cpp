@@ -47,6 +47,12 @@ void Store::clear() {
   save();
 }
 
+void Store::copyIfNew(const Store& model) {
+  if (exists(file_)) return;
+  *values_ = *model.values_;
+  save();
+}
+
 void Store::save() const {
   try {
     create_directories(file_.parent_path());

@@ -22,6 +22,7 @@ class Store {
   const Record& get(const std::string& key) const;
   void set(const std::string& key, Record value);  // null removes the key
   void clear();
+  void copyIfNew(const Store& model);  // copies its values, unless something was stored here before
 
  private:
   void save() const;  // a failure is logged, and the values are kept until the program ends

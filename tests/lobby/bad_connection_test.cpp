@@ -512,13 +512,9 @@ TEST_F(BadConnectionTest, ReportIsRepeatedAfterARestartOfTheGame) {
 // connection breaks before the friend's server gets a report.
 TEST_F(BadConnectionTest, ReportForAFriendsServerWaitsForTheNextVisit) {
   const std::uint32_t coinsAtHome = coinsOnServer(), reward = practiceReward();
-  // Closes the game, and replaces the server. Each server has its own database.
   const auto changeServer = [&](const char* former, const char* next) {
     closeGame();
-    stopServer();
-    rename(databaseFile(), folder / former);
-    if (exists(folder / next)) rename(folder / next, databaseFile());
-    startServer();
+    replaceServer(former, next);
     reopenGame();
     ASSERT_TRUE(waitForSync(*device));
   };
@@ -552,17 +548,6 @@ TEST_F(BadConnectionTest, OpenGameDoesntContinueOnAnotherServer) {
   reopenGame();
   ASSERT_TRUE(waitForSync(*device));
   EXPECT_EQ(coinsOnServer(), coins) << "the victory wasn't won here";
-}
-
-// Older versions of the game don't store for which server a report is.
-TEST_F(BadConnectionTest, ReportStoredByAnOlderVersionIsSent) {
-  const std::uint32_t coins = coinsOnServer(), reward = practiceReward();
-  const Record report = {"misc.commands", {{"command", "practice_reward"}}, "17.5"};
-  client->options.unanswered = "{\"" + user().qvuid() + "\": [" + report.dump() + "]}";
-  closeGame();
-  reopenGame();
-  ASSERT_TRUE(waitForSync(*device));
-  EXPECT_EQ(coinsOnServer(), coins + reward);
 }
 
 // The server can't write to its database for a while, because another program copies the file, or because the

@@ -221,17 +221,57 @@ TEST_F(EndedLessonsTest, LongLessonBeginsIfTheGameIsClosedAtTheFirstDuelsReward)
   EXPECT_EQ(device->coins(), coins + rewardOfFirstDuel);
 }
 
-// A friend's server doesn't know the player yet, who was in the middle of a lesson on another server.
-TEST_F(EndedLessonsTest, NewPlayerOnAFriendsServerBeginsWithTheFirstLesson) {
+// The player is in the middle of a lesson, and begins it again on a friend's server, which doesn't know the
+// player yet.
+TEST_F(EndedLessonsTest, LessonContinuesAfterAVisitToAFriendsServer) {
+  const unsigned firstSteps = 5, buildForge = 19;  // in the long lesson
   enterLesson("anna", longLesson);
-  playUntilStep(20);
+  playUntilStep(buildForge);
   closeGame(*device);
-  stopServer();
-  rename(databaseFile(), folder / "own server");
-  startServer();
 
+  replaceServer("own server", "friend's server");
   logInAgain();
-  EXPECT_EQ(runningLesson(), firstDuelLesson);
+  EXPECT_EQ(runningLesson(), firstDuelLesson) << "new players begin with this lesson";
+  skipRunningLesson();
+  client->navigator.tryToLaunchTutorial(longLesson);
+  playUntilStep(firstSteps);
+  closeGame(*device);
+
+  replaceServer("friend's server", "own server");
+  logInAgain();
+  EXPECT_EQ(runningLesson(), longLesson);
+  EXPECT_TRUE(stepIsShown(buildForge));
+}
+
+// An older version of the game has stored the settings for all servers together. After the update, the player
+// visits a friend's server first.
+TEST_F(EndedLessonsTest, SettingsStoredByAnOlderVersionAreKept) {
+  const unsigned buildForge = 19;  // a step of the long lesson
+  enterLesson("anna", longLesson);
+  playUntilStep(buildForge);
+  const std::string player = device->user().qvuid(), serverId = client->server.transport->serverId();
+  closeGame(*device);
+
+  // The older version has named the server only in the key of unanswered requests.
+  const Record victory = {"misc.commands", {{"command", "practice_reward"}}, /*number=*/"17.5"};
+  const Record requests = {{player + " " + serverId, {victory}}};
+  const Record settings = {
+      {"lesson", longLesson}, {"lesson_step", buildForge - 1}, {"unanswered", requests.dump()}};
+  const std::string file = (folder / "anna/pavlyte%2F").string() + User::UIDFromQVUID(player);
+  std::filesystem::remove(file + "%2F" + serverId + ".json");
+  std::ofstream(file + ".json") << settings;
+
+  replaceServer("own server", "friend's server");
+  logInAgain();
+  EXPECT_EQ(runningLesson(), firstDuelLesson) << "the player is new on this server";
+  closeGame(*device);
+
+  replaceServer("friend's server", "own server");
+  logInAgain();
+  ASSERT_TRUE(waitForReward()) << "the victory should be reported";
+  tap(*device, "OK");
+  wait(1s);
+  EXPECT_TRUE(stepIsShown(buildForge));
 }
 
 // The server doesn't answer when the player finishes the first duel, and the game is closed.

@@ -154,6 +154,13 @@ struct LobbyFixture : testing::Test {
     stopServer();
     startServer();
   }
+  // Starts another server at the same address. Each has its own database, and `former` and `next` name them.
+  void replaceServer(const char* former, const char* next) {
+    stopServer();
+    rename(databaseFile(), folder / former);
+    if (exists(folder / next)) rename(folder / next, databaseFile());
+    startServer();
+  }
   // Restarts the server. Accounts that are created from now on resemble this sample player, such as "rich".
   // The dialog of the daily bonus won't cover the views under test. `change`: see restartServerWith
   void restartServerForPlayersLike(

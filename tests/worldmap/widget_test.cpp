@@ -55,7 +55,7 @@ int largestDifference(const std::vector<std::uint32_t>& a, const std::vector<std
 // The player's world, of which only the castle in the middle has been explored: the cell (32, 32)
 struct MapView : OwnSettings, GuiFixture {
   explicit MapView(const std::filesystem::path& folder = applicationFolder()) : GuiFixture("Linux", folder) {
-    options.setAccountId("tester");
+    options.setAccountId("tester", "server");
   }
   ~MapView() override {
     if (widget) widget->removeFromParent();

@@ -104,12 +104,7 @@ void Lessons::beginLongLesson() {
 std::string Lessons::interruptedLesson() {
   const std::string stage = client_.options.lesson;
   if (stage.empty()) return "";
-  const User& user = client_.session->user;
-  // Other lessons follow the first duel. Without it, the interrupted lesson was on another server, on which
-  // the player isn't new.
-  const bool is_new_player = !user.tutorialStagePassed(Tutorial::STAGE_FIRST_DUEL);
-  if (is_new_player) return "";
-  const bool is_passed = user.tutorialStagePassed(stage);  // on another device
+  const bool is_passed = client_.session->user.tutorialStagePassed(stage);  // on another device
   if (!is_passed) return stage;
   forgetLessonPlace(client_, stage);
   return "";

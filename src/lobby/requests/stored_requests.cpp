@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <ranges>
 
-#include "runtime/lists.h"
-
 namespace lobby {
 
 using runtime::Record;
@@ -18,33 +16,14 @@ Record NumberedRequest::numberedParams() const {
 // Reports are stored as [command, parameters, number], decisions only by their number.
 static bool isReport(const Record& request) { return request.is_array(); }
 
-// The key of a player's requests for a server, such as "se@anna 8f3a". Ids contain no spaces.
-static std::string keyOf(const std::string& player_id, const std::string& server_id) {
-  const bool is_server_known = !server_id.empty();
-  return is_server_known ? player_id + " " + server_id : player_id;
-}
-
-// Returns the server's id in such a key; "" if it is unknown.
-static std::string serverIn(const std::string& key) {
-  const std::size_t separator = key.find(' ');
-  return separator == std::string::npos ? "" : key.substr(separator + 1);
-}
-
-// Returns all requests in the text, by their key.
-static Record parseRequests(const std::string& text) {
-  Record requests_by_key = runtime::parseOrNull(text);
-  return requests_by_key.is_object() ? requests_by_key : Record::object();
-}
-
 StoredRequests StoredRequests::read(const std::string& text, const std::string& player_id,
                                     const std::string& server_id) {
-  const Record requests_by_key = parseRequests(text);
-  std::vector<std::string> keys{player_id};  // requests for an unknown server count as those for this one
-  runtime::addOnce(keys, keyOf(player_id, server_id));
-
   StoredRequests stored;
-  for (const std::string& key : keys) {
-    for (const Record& request : runtime::member(requests_by_key, key)) {
+  const Record requests_by_player = runtime::parseOrNull(text);
+  // An older version has stored the requests for all servers together, with keys such as "se@anna 8f3a".
+  const std::string older_key = player_id + " " + server_id;
+  for (const std::string& key : {player_id, older_key}) {
+    for (const Record& request : runtime::member(requests_by_player, key)) {
       if (isReport(request)) {
         stored.reports.push_back({request.at(0), request.at(1), request.at(2)});
       } else {
@@ -55,30 +34,22 @@ StoredRequests StoredRequests::read(const std::string& text, const std::string& 
   return stored;
 }
 
-std::string StoredRequests::replaceIn(const std::string& text, const std::string& player_id,
-                                      const std::string& server_id) const {
+std::string StoredRequests::write(const std::string& player_id) const {
   Record requests = decision_numbers;
   for (const NumberedRequest& report : reports) {
     requests.push_back({report.cmd, report.params, report.number});
   }
-
-  Record requests_by_key = parseRequests(text);
-  requests_by_key.erase(player_id);
-  const std::string key = keyOf(player_id, server_id);
-  requests_by_key.erase(key);
-  if (!requests.empty()) requests_by_key[key] = requests;
-  return requests_by_key.empty() ? "" : requests_by_key.dump();
+  if (requests.empty()) return "";
+  Record requests_by_player = Record::object();
+  requests_by_player[player_id] = requests;
+  return requests_by_player.dump();
 }
 
-Record StoredRequests::newestReports(const std::string& text, const std::string& server_id,
-                                     const std::string& cmd) {
+Record StoredRequests::newestReports(const std::string& text, const std::string& cmd) {
   std::vector<Record> reports;
-  const Record requests_by_key = parseRequests(text);
-  for (const auto& [key, requests] : requests_by_key.items()) {
-    const std::string server = serverIn(key);
-    const bool is_for_other_server = !server.empty() && server != server_id;
-    if (is_for_other_server) continue;
-    for (const Record& request : requests) {
+  const Record requests_by_player = runtime::parseOrNull(text);
+  for (const Record& requests_of_player : requests_by_player) {
+    for (const Record& request : requests_of_player) {
       if (isReport(request) && request.at(0) == cmd) reports.push_back(request.at(1));
     }
   }

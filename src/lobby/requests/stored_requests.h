@@ -1,8 +1,5 @@
 // Unanswered requests are stored on the device, so that closing the game doesn't lose them:
-//   {"PLAYER ID SERVER ID": ["17.5", "17.8", ["duel.commands", {"command": "fetch_results"}, "18.3"]]}
-// A player has the same id on all servers. If the key has no server's id, the requests are for the server of
-// the next login: older versions of the game don't store it, and older servers don't send it.
-//
+//   {"PLAYER ID": ["17.5", "17.8", ["duel.commands", {"command": "fetch_results"}, "18.3"]]}
 // The complete requests report what has happened, and the next run of the program repeats them. The single
 // numbers are of decisions: the next run tells the server not to execute these, since players decide again
 // after a restart.
@@ -32,17 +29,13 @@ struct StoredRequests {
   std::vector<std::string> decision_numbers;
   std::vector<NumberedRequest> reports;
 
-  // `text` has the form shown above. `server_id` is "" for an older server.
+  // `text` has the form shown above. `server_id` is only needed for what an older version has stored.
   static StoredRequests read(const std::string& text, const std::string& player_id,
                              const std::string& server_id);
-  // Returns the text with these requests instead of those that `read` returns.
-  std::string replaceIn(const std::string& text, const std::string& player_id,
-                        const std::string& server_id) const;
+  std::string write(const std::string& player_id) const;  // returns "" if there are no requests
 
-  // Returns the parameters of the newest reports of this command to the server, as many as fit into a
-  // request.
-  static runtime::Record newestReports(const std::string& text, const std::string& server_id,
-                                       const std::string& cmd);
+  // Returns the parameters of the newest reports of this command, as many as fit into a request.
+  static runtime::Record newestReports(const std::string& text, const std::string& cmd);
 };
 
 }  // namespace lobby

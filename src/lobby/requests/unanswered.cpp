@@ -41,7 +41,6 @@ void Unanswered::resetAfterNewLogin() {
   if (is_same_login) return;
   session_ = client_.session;
   session_transport_ = client_.server.transport;
-  server_id_ = client_.server.transport->serverId();
   const auto send_without_delay = [this] {
     next_attempt_at_ = 0;
     sendPending();
@@ -64,8 +63,9 @@ void Unanswered::forgetRequests() {
 
 // Continues with what an earlier run of the program has stored for this player and server.
 void Unanswered::readStoredRequests() {
-  const StoredRequests stored =
-      StoredRequests::read(client_.options.unanswered.get(), client_.session->user.qvuid(), server_id_);
+  const std::string& player_id = client_.session->user.qvuid();
+  const std::string& server_id = client_.server.transport->serverId();
+  const StoredRequests stored = StoredRequests::read(client_.options.unanswered.get(), player_id, server_id);
   for (const NumberedRequest& report : stored.reports) {
     reports_.push_back({.request = report, .on_answer = {}, .made_at = 0});
   }
@@ -78,13 +78,11 @@ void Unanswered::save() {
   stored.decision_numbers = decisions_.numbersToStore();
   for (const UnseenRewards::Reward& reward : unseen_rewards_.all()) stored.reports.push_back(reward.report);
   for (const Report& report : reports_) stored.reports.push_back(report.request);
-  const std::string stored_text = client_.options.unanswered.get();  // may contain requests for other servers
-  client_.options.unanswered = stored.replaceIn(stored_text, client_.session->user.qvuid(), server_id_);
+  client_.options.unanswered = stored.write(client_.session->user.qvuid());
 }
 
 Record Unanswered::storedReports(const std::string& cmd) const {
-  const std::string& server_id = client_.server.transport->serverId();  // since there may be no session yet
-  return StoredRequests::newestReports(client_.options.unanswered.get(), server_id, cmd);
+  return StoredRequests::newestReports(client_.options.unanswered.get(), cmd);
 }
 
 NumberedRequest Unanswered::beginDecision(const std::string& cmd, Record params) {

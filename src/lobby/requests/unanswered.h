@@ -34,8 +34,7 @@ class Unanswered {
   // For what has already happened: the request is repeated until the server answers, if necessary in the next
   // run of the program. If the first attempt fails, the callback is called with null first.
   void report(const std::string& cmd, runtime::Record params, AnswerCallback on_answer);
-  // Returns the parameters of the newest unanswered reports of this command to the connected server, as many
-  // as fit into a request.
+  // Returns the parameters of the newest unanswered reports of this command, as many as fit into a request.
   runtime::Record storedReports(const std::string& cmd) const;
 
   SessionRenewal& renewal() { return renewal_; }
@@ -79,7 +78,6 @@ class Unanswered {
   runtime::Random random_;
   std::weak_ptr<GameSession> session_;
   std::weak_ptr<net::BayeuxServerBackend> session_transport_;  // the connection of `session_`
-  std::string server_id_;                                      // the session's server; "" if unknown
   SessionRenewal renewal_;
   Decisions decisions_;
   std::deque<Report> reports_;  // in chronological order

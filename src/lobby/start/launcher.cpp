@@ -66,7 +66,8 @@ void Launcher::finishFirstLogin(const UserAccountBundle& account, const User& us
   // Names the player in pending purchases that have no payload.
   const std::uint32_t login_platform = account.login_api->loginPlatform();
   client_.store.setFallbackPayload(platform::InappPurchaseAttachment::MakePayload(login_platform, user.uid));
-  client_.options.setAccountId(user.uid);  // selects this account's options and unanswered requests
+  // Selects the options and unanswered requests of this account on this server.
+  client_.options.setAccountId(user.uid, client_.server.transport->serverId());
   // Reports after a while under which id the device receives push notifications.
   push_id_report_ = {client_.application.timers, push_id_delay, [this] { sendPushId(); }};
   fetchOwnData(user, /*relog=*/false, /*on_done=*/{});

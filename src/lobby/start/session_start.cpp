@@ -109,11 +109,25 @@ static void startTracking(Client& client) {
   client.track.OnUserDataObtained(client.session->user.cohort(), get_league);
 }
 
+// Selects the settings of this player on this server.
+static void selectSettings(Client& client) {
+  const std::string uid = User::UIDFromQVUID(client.session->user.qvuid());
+  client.options.setAccountId(uid, client.server.transport->serverId());
+
+  // An older version of the game has stored these for all servers together. If the player is new on this
+  // server, they are from another one.
+  const bool is_new_player = client.session->login->is_first;
+  if (is_new_player) {
+    client.options.lesson = "";
+    client.options.unanswered = "";
+  }
+}
+
 void applySession(Client& client, const platform::SocialNetworkUser& me) {
   offerUpdate(client);
   const std::string& player_id = client.session->user.qvuid();
   client.device.trackAnalyticsAction("QVUID_UPDATE", {player_id});
-  client.options.setAccountId(User::UIDFromQVUID(player_id));  // selects this player's settings
+  selectSettings(client);
   updatePersonalData(client, me);
   determinePrices(client);
   startTracking(client);
