@@ -34,11 +34,6 @@ void refillRaidsIfDue(Player& player) {
   if (isDue) refillRaids(player);
 }
 
-// Milliseconds from the last attempt until all attempts are restored
-static double lengthOfWait(const Player& player) {
-  return player.rules.variables.RAID_RENEWAL_PERIOD * 60e3;  // from minutes
-}
-
 void payRaid(Player& player) {
   refillRaidsIfDue(player);
   Record& user = player.user();
@@ -47,19 +42,12 @@ void payRaid(Player& player) {
   const std::uint32_t left = before - 1;
   user[UserKey::RAID_TRIALS] = left;
   const bool wasLast = left == 0;
-  if (wasLast) user[UserKey::RAID_TRIALS_RESET_MS] = player.now + lengthOfWait(player);
-}
-
-// Whether the player has waited too long for a refund. It would end the wait, and the whole wait would begin
-// again after that single attempt. For example, a wait of 240 minutes restores 5 attempts, so 48 minutes of
-// it are worth one.
-static bool isWaitWorthMore(const Player& player) {
-  const Record& waitEnd = member(player.user(), UserKey::RAID_TRIALS_RESET_MS);
-  const bool isWaiting = waitEnd.is_number();
-  if (!isWaiting) return false;
-  const double timeLeft = toNumber(waitEnd) - player.now;
-  const double waited = lengthOfWait(player) - timeLeft;
-  return waited > lengthOfWait(player) / mostAttempts(player);
+  // The wait has already begun if this attempt was refunded.
+  const bool isWaiting = member(user, UserKey::RAID_TRIALS_RESET_MS).is_number();
+  if (wasLast && !isWaiting) {
+    const double wait = player.rules.variables.RAID_RENEWAL_PERIOD * 60e3;  // from minutes to milliseconds
+    user[UserKey::RAID_TRIALS_RESET_MS] = player.now + wait;
+  }
 }
 
 void refundRaid(Game& game, Player& player) {
@@ -67,7 +55,7 @@ void refundRaid(Game& game, Player& player) {
   const std::uint32_t left = toUnsigned(player.user()[UserKey::RAID_TRIALS]);
   // Players whose VIP has ended may even have more.
   const bool areAllLeft = left >= mostAttempts(player);
-  if (areAllLeft || isWaitWorthMore(player)) return;
+  if (areAllLeft) return;
 
   static constexpr std::uint32_t mostRefunds = 2;
   const std::uint32_t interrupted = increase(player.record[interruptedRaids], 1);
@@ -81,8 +69,8 @@ void refundRaid(Game& game, Player& player) {
     return;
   }
 
+  // If this was the last attempt, the wait for the others goes on.
   player.user()[UserKey::RAID_TRIALS] = left + 1;
-  if (left == 0) player.user().erase(UserKey::RAID_TRIALS_RESET_MS);  // no need to wait any more
 }
 
 }  // namespace server

@@ -365,6 +365,17 @@ TEST_F(Player, raidAttemptsRenewAfterTheLastOneIsUsed) {
   EXPECT_EQ(user->raidTrials(), 5u);
 }
 
+// The server refunds the attempt of an interrupted raid. If it was the last one, the player is still waiting.
+TEST_F(Player, refundedRaidAttemptCanBeUsedWithoutProlongingTheWaitForTheOthers) {
+  const double renewalTime = clock.now() + hour;
+  login({{"raid_trials", 1}, {"raid_trials_reset_ms", renewalTime * 1000}});
+  EXPECT_TRUE(user->raidPossible());
+
+  clock.advance(hour / 2);
+  user->consumeRaidTrial();
+  EXPECT_EQ(user->raidRenewalEndTime(), renewalTime);
+}
+
 // The portal's white seal consists of four shards.
 TEST_F(Player, whitePortalSealRegeneratesShardByShard) {
   constexpr int secondsPerShard = 100;

@@ -834,16 +834,16 @@ TEST_F(InterruptedRaidTest, LostAnswersAreRefundedAgainAfterTheWaitForNewRaidAtt
   EXPECT_EQ(savedAttempts(), mostAttempts - 1) << "the raid before this one is refunded";
 }
 
-// When players have used the last attempt, they have to wait for new ones.
-TEST_F(InterruptedRaidTest, RefundedRaidAttemptEndsTheWaitingTime) {
-  const auto isWaiting = [&] { return savedUser("anna").contains("raid_trials_reset_ms"); };
+TEST_F(InterruptedRaidTest, RefundedRaidAttemptCanBeUsedWithoutProlongingTheWaitForTheOthers) {
   editUser("anna", {{"raid_trials", 1}});
-  beginRaid(anna);
-  ASSERT_TRUE(isWaiting()) << "this was the last attempt";
+  beginRaid(anna);  // with the last attempt, so the wait begins
+  skipTime(10min);
+  const Record raidDuringWait = beginRaid(logIn("anna"), numberOfLastRaid());
+  EXPECT_FALSE(isRejected(raidDuringWait)) << "the attempt should be refunded, since the answer got lost";
 
-  reportLostAnswer(anna);
-  EXPECT_EQ(savedAttempts(), 1) << "the attempt is refunded";
-  EXPECT_FALSE(isWaiting());
+  skipTime(waitForAttempts - 10min);
+  beginRaid(logIn("anna"));
+  EXPECT_EQ(savedAttempts(), mostAttempts - 1) << "all attempts were restored, and this raid costs one";
 }
 
 TEST_F(InterruptedRaidTest, LostAnswerReportedAfterTheWaitLeavesAllRaidAttempts) {
@@ -852,18 +852,6 @@ TEST_F(InterruptedRaidTest, LostAnswerReportedAfterTheWaitLeavesAllRaidAttempts)
   skipTime(waitForAttempts);
   reportLostAnswer(logIn("anna"));
   EXPECT_EQ(savedAttempts(), mostAttempts);
-}
-
-// With a refund, the player would have one attempt, and would have to wait for four hours after it.
-TEST_F(InterruptedRaidTest, LostAnswerReportedShortlyBeforeTheEndOfTheWaitDoesntRestartIt) {
-  editUser("anna", {{"raid_trials", 1}});
-  beginRaid(anna);
-  skipTime(waitForAttempts - 10min);
-  logIn("anna").request("time.sync", numbered({}, "sync", numberOfLastRaid()));
-
-  skipTime(10min);
-  beginRaid(logIn("anna"));
-  EXPECT_EQ(savedAttempts(), mostAttempts - 1) << "all attempts were restored, and this raid costs one";
 }
 
 // While players have VIP, they get twice as many attempts. They keep these when it ends.

@@ -139,8 +139,8 @@ void UserAllowances::renewRaidTrialsIfDue() {
 }
 
 bool UserAllowances::raidPossible() {
-  const bool is_waiting = raidRenewalEndTime() != 0;
-  return !is_waiting && raid_trials_ > 0;
+  renewRaidTrialsIfDue();
+  return raid_trials_ > 0;
 }
 
 double UserAllowances::raidRenewalEndTime() {
@@ -163,7 +163,9 @@ void UserAllowances::renewRaidTrials() {
 void UserAllowances::consumeRaidTrial() {
   ASSERT(raid_trials_ > 0);
   --raid_trials_;
-  if (raid_trials_ > 0) return;
+  // The wait has already begun if this attempt was refunded.
+  const bool is_waiting = raid_trials_reset_time_.has_value();
+  if (raid_trials_ > 0 || is_waiting) return;
 
   // All attempts are renewed together, some time after the last one was used.
   const double seconds_to_renewal = session_->server_vars.RAID_RENEWAL_PERIOD * 60.0;

@@ -39,7 +39,8 @@ class UserAllowances {
   void consumeWhitePortalSeal();
   void speedupWhitePortalSeal();
 
-  // Raids. When the last attempt is used, the player waits until all of them are renewed.
+  // Raids. When the last attempt is used, the player waits until all of them are renewed. Meanwhile, the
+  // attempt of an interrupted raid may be refunded.
   // If a renewal is due, `raidTrials` leaves it out, but the functions that aren't const carry it out first.
   std::uint32_t raidTrials() const { return raid_trials_; }  // attempts left
   std::uint32_t raidTrialsCap() const;
