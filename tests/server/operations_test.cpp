@@ -152,7 +152,7 @@ TEST_F(OperationsTest, HiddenQuestsAreOnlyPaidTheNextDayIfTheOnesBeforeThemAreCo
   setQuestProgress("daily_duels", 3);           // complete
   setQuestProgress("daily_duel_victories", 2);  // complete
   setQuestProgress("daily_boss_fights", 1);     // one of two
-  setQuestProgress("daily_raids", 3);           // complete
+  setQuestProgress("daily_raids", 5);           // complete
   EXPECT_TRUE(isRejected(collectQuestReward("daily_raids"))) << "hidden behind the quest for bosses";
   const int coinsBefore = savedCoins("anna"), emeraldsBefore = savedEmeralds("anna");
 
@@ -657,6 +657,13 @@ TEST_F(RaidOperationsTest, RaidsCountForTheirQuestEvenIfItIsHiddenOrTheyAreLost)
     EXPECT_EQ(questUpdate[0], "daily_raids");
     EXPECT_EQ(questUpdate[1], raidsToday);
   }
+}
+
+// All attempts are restored together, once the last one was used. If the quest needed fewer raids, too few
+// attempts would be left for the next day's quest.
+TEST_F(RaidOperationsTest, DailyQuestForRaidsNeedsAllAttempts) {
+  const Record quest = savedSession("anna")["daily_quests"]["daily_raids"];
+  EXPECT_EQ(quest[questThreshold], mostAttempts);
 }
 
 TEST_F(RaidOperationsTest, RaidsNeedAnAttempt) {
