@@ -46,10 +46,21 @@ void bookPayment(Game& game, const Record& payment) {
     // Those of purchases are added when the client asks for them.
     waiting["goods"] = goodsForVideo(game.rules, endVideo(player));
     waiting["goods"]["id"] = id;
+  } else {
+    waiting["entry"] = findProduct(game.rules, product).entry;  // for `soldProduct`
   }
   player.record[waitingPayments].push_back(std::move(waiting));
   closeOrder(game, player, product);
   game.database.save(Database::Table::payments, id, {{"player", player.id}, {"product", product}});
+}
+
+// Returns the product as it was sold, because the price list may have changed since then.
+static Product soldProduct(const Rules& rules, const Record& payment) {
+  const Product product = findProduct(rules, toText(payment["product"]));
+  const Record& soldEntry = member(payment, "entry");
+  const bool isOldRecord = soldEntry.is_null();  // earlier servers didn't save the entry
+  if (isOldRecord) return product;
+  return {product.category, product.place, soldEntry};
 }
 
 // Remembers that the player has paid with real money, and how much.
@@ -60,7 +71,7 @@ static void countDonation(const Rules& rules, Player& player, const Record& paym
   user[UserKey::FLAGS] = flags | payerFlag;
   user[LoginKey::LAST_DONATION_MS] = payment["time"];
 
-  const Product product = findProduct(rules, toText(payment["product"]));
+  const Product product = soldProduct(rules, payment);
   const std::uint32_t cents = toUnsigned(member(product.entry, "price"));
   if (cents > 0) increase(player.record["donation_value"], cents);
 }
@@ -73,7 +84,7 @@ Record nextGoods(Game& game, Player& player) {
   // Random contents are drawn only once, even if they are delivered several times.
   const bool isDrawn = oldest.contains("goods");
   if (!isDrawn) {
-    const Product product = findProduct(game.rules, toText(oldest["product"]));
+    const Product product = soldProduct(game.rules, oldest);
     oldest["goods"] = goodsOf(game, player, product);
     oldest["goods"]["id"] = oldest["id"];
   }

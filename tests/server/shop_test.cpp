@@ -305,6 +305,29 @@ TEST_F(ShopTest, PaidItemsAreDeliveredOneAfterTheOther) {
   EXPECT_EQ(savedSpecialCards("anna"), 4) << "the starter pack has four golden cards";
 }
 
+// Between the payments and the player's next login, the pack gets smaller and more expensive, and lottery
+// tickets are no longer sold.
+TEST_F(ShopTest, PaidItemsAreDeliveredAsTheyWereSold) {
+  const TemporaryFolder folder("shop");
+  const server::GameServer::Options options{
+      .port = 0, .database = folder.path / "server.db", .testStore = true};
+  restartServer(options);
+  anna = &logIn("anna");
+  reportPayment("r1", "emeralds.0");
+  reportPayment("r2", "lottery.0");
+  closeAllClients();
+
+  const server::Rules newRules = rulesWith(
+      R"({"session": {"inapp_pricelist": {"emeralds": [{"price": 199, "amount": 40}], "lottery": null}}})");
+  restartServer(options, newRules);
+  anna = &logIn("anna");
+  EXPECT_EQ(fetchPaidItems()["pkg_emeralds"], 50);
+  EXPECT_EQ(confirmAndFetchNext("r1")["lottery_tickets"], 5);
+  confirmAndFetchNext("r2");
+  EXPECT_EQ(savedPlayer("anna")["donation_value"], 99 + 99) << "both cost 99 cents";
+  stopServer();  // before its database is deleted
+}
+
 TEST_F(ShopTest, InvalidPaymentsAreRejected) {
   const std::pair<Record, const char*> payments[] = {
       {payment("r3", "emeralds.6"), "there are six packs of emeralds, from 0 to 5"},
