@@ -198,6 +198,10 @@ void Clan::removeRegistration(const std::string& player) {
   std::erase_if(registrations, [&](const Record& entry) { return entry["qvuid"] == player; });
 }
 
+void Clan::countMissedWar() {
+  for (Record& entry : record_["registrations"]) increase(entry["missed_wars"], 1);
+}
+
 static constexpr char activeWars[] = "active_wars";  // ids joined by semicolons, the newest first
 
 void Clan::beginWar(const std::string& id) {

@@ -82,6 +82,7 @@ class Clan {
   const runtime::Record& registrations() const;  // the oldest first
   void addRegistration(runtime::Record entry);
   void removeRegistration(const std::string& player);
+  void countMissedWar();  // adds 1 to the "missed_wars" of each registered member
   void beginWar(const std::string& id);
   void endWar(const std::string& id);
 

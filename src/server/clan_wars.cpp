@@ -155,6 +155,7 @@ void ClanWars::begin(Clan& blue, Clan& red) {
     for (const Recruit& recruit : sides[team].team) {
       if (!isBot(recruit.id)) sendToWar(recruit, clan, war, team);
     }
+    clan.countMissedWar();  // for registered players for whom the team had no place
   }
   planForBots(war);
   save(war);

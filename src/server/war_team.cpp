@@ -53,7 +53,9 @@ static void addHiredBots(WarTeam& team, const Clan& clan, std::size_t fullSize) 
 WarTeam teamOf(const Clan& clan, std::size_t fullSize) {
   WarTeam team;
   for (const Record& entry : clan.registrations()) {
-    team.push_back({.id = toText(entry["qvuid"]), .powers = entry["powers"].get<Recruit::Powers>()});
+    team.push_back({.id = toText(entry["qvuid"]),
+                    .powers = entry["powers"].get<Recruit::Powers>(),
+                    .missedWars = toUnsigned(member(entry, "missed_wars"))});
   }
   const auto strengthOf = [](const Recruit& recruit) {
     std::uint64_t sum = 0;
@@ -61,6 +63,7 @@ WarTeam teamOf(const Clan& clan, std::size_t fullSize) {
     return sum;
   };
   std::ranges::stable_sort(team, std::greater(), strengthOf);  // the strongest first
+  std::ranges::stable_sort(team, std::greater(), &Recruit::missedWars);
   if (team.size() > fullSize) team.resize(fullSize);
 
   for (const auto& [id, entry] : clan.members().items()) {

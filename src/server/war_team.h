@@ -1,6 +1,6 @@
-// Teams for clan wars. Players register for their clan's next war, and the strongest of them form its team.
-// Bots of the clan fill the remaining places. If the clan has fewer members than places, it hires bots for
-// the war.
+// Teams for clan wars. Players register for their clan's next war. If there are too many for its team, those
+// who were left out of earlier wars go first, then the strongest. Bots of the clan fill the remaining places.
+// If the clan has fewer members than places, it hires bots for the war.
 #pragma once
 
 #include <array>
@@ -20,7 +20,8 @@ struct Recruit {
 
   std::string id;  // of the player or bot
   Powers powers;
-  bool isHired = false;  // a bot for this war, which isn't a member of the clan and has no record
+  std::uint32_t missedWars = 0;  // wars since the registration for which the team had no place
+  bool isHired = false;          // a bot for this war, which isn't a member of the clan and has no record
 };
 using WarTeam = std::vector<Recruit>;
 

@@ -1001,17 +1001,25 @@ TEST_F(SmallClansWarTest, PlayersWhoRegisteredOnAnEarlierServerGetTheirWar) {
 }
 
 // With the game's normal rules, a team has five places. Here, six players of a clan register.
-TEST_F(ClanWarsTest, StrongestVolunteersFightTheClanWar) {
+TEST_F(ClanWarsTest, StrongestVolunteersFightTheClanWarAndTheOthersTheNextOne) {
   restartServerWithPlayersLike("founder");  // who is rich, but has no clan
   Client& anna = logInAsLeaderOf("Night Owls", "anna");
-  // Saves a registered player with this army. If the player registered by a request, the server would compute
+  // Saves a registered member with this army. If the player registered by a request, the server would compute
   // the army from the player's cards.
   const auto addVolunteer = [&](const std::string& name, int army) {
     const int spells = 1, weapons = 1;
     server->database().save(server::Database::Table::players, "se@" + name, savedPlayer("anna"));
     editClan("Night Owls", [&](Record& clan) {
+      clan["members"]["se@" + name] = {{"deposit", 0}};
       clan["registrations"].push_back({{"qvuid", "se@" + name}, {"powers", {army, spells, weapons}}});
     });
+  };
+
+  const auto waitingPlayers = [&] {
+    std::vector<std::string> players;
+    const Record clan = savedClan("Night Owls");
+    for (const Record& registration : clan["registrations"]) players.push_back(registration["qvuid"]);
+    return players;
   };
 
   for (const char* name : {"strong1", "strong2"}) addVolunteer(name, /*army=*/900);
@@ -1019,11 +1027,14 @@ TEST_F(ClanWarsTest, StrongestVolunteersFightTheClanWar) {
   for (const char* name : {"strong3", "strong4"}) addVolunteer(name, /*army=*/900);
   registerForWar(anna);  // whose army is 827
   letTimePass(60s);      // until the war begins, against bots
+  EXPECT_THAT(waitingPlayers(), ElementsAre("se@weak")) << "the weakest volunteer waits for the next war";
 
-  std::vector<std::string> waitingPlayers;
-  const Record clan = savedClan("Night Owls");
-  for (const Record& registration : clan["registrations"]) waitingPlayers.push_back(registration["qvuid"]);
-  EXPECT_THAT(waitingPlayers, ElementsAre("se@weak")) << "the weakest volunteer waits for the next war";
+  skipTime(12 * 30min);
+  runLoopTurn();  // ends the war, whose turns are all over
+  for (const char* name : {"strong1", "strong2", "strong3", "strong4"}) addVolunteer(name, /*army=*/900);
+  registerForWar(logIn("anna"));
+  letTimePass(60s);  // until the next war begins
+  EXPECT_THAT(waitingPlayers(), ElementsAre("se@strong4")) << "this time, the weak one should fight";
 }
 
 TEST_F(ClanWarsTest, WarsContinueWhileTheServerIsOff) {
