@@ -326,6 +326,7 @@ static bool hasWaitEnded(const Record& endInSeconds, double now) {
 // Called when the player is loaded. Completes what has become due since the player was saved.
 void Player::applyPassedTime() {
   renewSubscription(*this);
+  shortenWaits(user(), now);
   resetImpossibleWaits(user(), now);
 
   std::vector<std::string> upgradedBuildings;

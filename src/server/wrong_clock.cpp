@@ -6,7 +6,7 @@
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/user_keys.h"
 
-using lobby::LoginKey, lobby::UserKey;
+using lobby::ItemKey, lobby::LoginKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toNumber;
 
 namespace server {
@@ -16,12 +16,33 @@ bool isWaitTooLong(double end, double now) {
   return end > now + longestWait;
 }
 
+// Fields of a player's record with the starts and ends of waiting times, in milliseconds
+static constexpr const char* waits[] = {
+    LoginKey::DRAGONEGG_REGEN_TIME_MS,   LoginKey::SECRET_END_TIME_MS,  UserKey::WEEKLYEVENT_CD_END_MS,
+    LoginKey::NEXT_FIRST_VICTORY_MS,     UserKey::RAID_TRIALS_RESET_MS, LoginKey::LAST_TICKET_SENT_MS,
+    LoginKey::LOTTERY_END_TIME_MS,       UserKey::EXPTS_REGEN_START_MS, UserKey::RESPTS_REGEN_START_MS,
+    UserKey::PORTAL_SHARD_REGEN_START_MS};
+
+void shortenWaits(Record& user, double now) {
+  const double msAhead = toNumber(member(user, UserKey::LAST_LOGIN_MS)) - now;
+  const bool wasClockAhead = msAhead > 0;
+  if (!wasClockAhead) return;
+  user[UserKey::LAST_LOGIN_MS] = now;  // so that the waits are shortened only once
+
+  for (const char* wait : waits) {
+    const bool isSet = member(user, wait).is_number();
+    if (isSet) user[wait] = toNumber(user[wait]) - msAhead;
+  }
+  for (Record& item : user[UserKey::INV_ITEMS]["items"]) {
+    for (const char* wait : {ItemKey::TIMER_END, ItemKey::UPGRADE_END}) {  // in seconds
+      const double end = toNumber(member(item, wait));
+      const bool isWaiting = end != 0;
+      if (isWaiting) item[wait] = end - msAhead / 1000;
+    }
+  }
+}
+
 void resetImpossibleWaits(Record& user, double now) {
-  static constexpr const char* waits[] = {
-      LoginKey::DRAGONEGG_REGEN_TIME_MS,   LoginKey::SECRET_END_TIME_MS,  UserKey::WEEKLYEVENT_CD_END_MS,
-      LoginKey::NEXT_FIRST_VICTORY_MS,     UserKey::RAID_TRIALS_RESET_MS, LoginKey::LAST_TICKET_SENT_MS,
-      LoginKey::LOTTERY_END_TIME_MS,       UserKey::EXPTS_REGEN_START_MS, UserKey::RESPTS_REGEN_START_MS,
-      UserKey::PORTAL_SHARD_REGEN_START_MS};
   for (const char* wait : waits) {
     const double time = toNumber(member(user, wait));
     if (isWaitTooLong(time, now)) user[wait] = 0;

@@ -252,6 +252,26 @@ TEST_F(KingdomTest, WaitingTimesEndAfterTheSystemClockWasAhead) {
   EXPECT_TRUE(hasFailed(pickUpDragonEgg(anna)));
 }
 
+// For example, players set the clock to the next day to get a mine's coins sooner. Waiting times that begin
+// then would otherwise last for an additional day.
+TEST_F(KingdomTest, WaitingTimesAreNormalAfterAnEveningWithALaterDate) {
+  const auto hasEachWaitEnded = [&](Client& client) {
+    return !hasFailed(collectFromGoldMine(client)) && !hasFailed(pickUpDragonEgg(client));
+  };
+  buyInShop(anna, "bld_goldmine");
+  constexpr auto tenDays = 10 * 24h;
+  moveSystemClock(tenDays);
+  Client& withLaterDate = logIn("anna");
+  EXPECT_TRUE(hasEachWaitEnded(withLaterDate));
+  EXPECT_FALSE(hasFailed(upgrade(withLaterDate, "bld_castle")));
+  moveSystemClock(-tenDays);
+
+  logIn("anna");
+  skipTime(24h);
+  EXPECT_TRUE(hasEachWaitEnded(logIn("anna")));
+  EXPECT_EQ(savedLevel("anna", "bld_castle"), 1) << "the upgrade should be complete";
+}
+
 TEST_F(KingdomTest, PlayersWhoRegisterWhileTheSystemClockIsAheadDontWaitForYears) {
   constexpr auto threeYears = 3 * 365 * 24h;
   moveSystemClock(threeYears);
