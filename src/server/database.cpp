@@ -29,6 +29,11 @@ static std::uint32_t ratingOf(const Record& player) {
   return runtime::toUnsigned(member(member(player, "user"), UserKey::RATING));
 }
 
+// Returns the error message for a damaged file. Players who have started the server by ./run see it, too.
+static std::string messageAboutDamage(const std::string& file, const std::string& fault) {
+  return file + " is damaged (" + fault + "). src/server/README.md explains how to rescue its players.";
+}
+
 // One SQL command with its values. Errors name the file, and prepared statements are cached.
 class Statement {
  public:
@@ -96,6 +101,8 @@ class Statement {
       default:
         const int generalCode = result & 0xFF;  // without the details of extended codes
         if (generalCode == SQLITE_BUSY) throw Database::Busy(fault);
+        const bool isDamaged = generalCode == SQLITE_CORRUPT || generalCode == SQLITE_NOTADB;
+        if (isDamaged) throw std::runtime_error(messageAboutDamage(file_, sqlite3_errmsg(connection_)));
         throw std::runtime_error(fault);
     }
   }
@@ -114,8 +121,8 @@ Database::Database(const std::string& file, const std::function<void(const std::
   open();
   static constexpr int busyTimeout = 2000;  // milliseconds
   setBusyTimeout(busyTimeout);
-  const std::string fault = run("PRAGMA quick_check");
-  if (fault != "ok") throw std::runtime_error(file + ": " + fault);
+  const std::string firstFault = run("PRAGMA quick_check(1)");
+  if (firstFault != "ok") throw std::runtime_error(messageAboutDamage(file, firstFault));
 
   const int version = requireSupportedVersion();
   run("PRAGMA journal_mode = WAL");    // a write-ahead log
@@ -237,7 +244,12 @@ std::optional<runtime::Record> Database::find(Table table, const std::string& id
 
   const std::string text = run("SELECT record FROM " + nameOf(table) + " WHERE id = ?", {id});
   if (text.empty()) return std::nullopt;
-  Record record = runtime::parse(text);
+  Record record;
+  try {
+    record = runtime::parse(text);
+  } catch (const std::exception&) {  // SQLite doesn't notice all damage
+    throw std::runtime_error(messageAboutDamage(file_, "a part of " + key + " is missing"));
+  }
   cache_.add(key, record, text.size());
   return record;
 }

@@ -143,6 +143,22 @@ TEST_F(ServerTest, DamagedDatabaseIsNeitherUsedNorReplaced) {
   EXPECT_GT(std::filesystem::file_size(databaseFile), 5000u) << "the rest of the file should still exist";
 }
 
+TEST_F(ServerTest, ErrorsOfADamagedDatabaseSayWhereItsRescueIsExplained) {
+  const server::GameServer::Options options{.port = 0, .database = databaseFile};
+  restartServer(options);
+  const auto findAnna = [&] { server->database().find(Table::players, "se@anna"); };
+  OtherProgramsConnection(databaseFile).run("INSERT INTO players VALUES ('se@anna', '{\"user\": ')");
+  EXPECT_THAT(errorThrownBy(findAnna), HasSubstr("src/server/README.md")) << "her record is incomplete";
+
+  stopServer();
+  std::fstream file(databaseFile);
+  constexpr int pageSize = 4096;
+  file.seekp(pageSize);  // the first page contains the list of tables
+  file << std::string(pageSize, 'x');
+  file.close();
+  EXPECT_THAT(errorThrownBy([&] { restartServer(options); }), HasSubstr("src/server/README.md"));
+}
+
 TEST_F(ServerTest, LoginNeedsThePlayersKey) {
   const Record rightKey = {{"key", "her own"}}, wrongKey = {{"key", "guess"}};
   Client& anna = logIn("anna", rightKey);
