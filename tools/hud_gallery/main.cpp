@@ -3,9 +3,11 @@
 // languages and for four screens. Needs no display.
 // hud_gallery --sheet FILE.png SCENE: draws these scenes side by side. For example, "dung_" draws all rooms
 // of the dungeon.
+// hud_gallery --check: reports what doesn't grow with the screen, and Russian texts for English players.
 #include <cstdio>
 #include <map>
 #include <nlohmann/json.hpp>
+#include <set>
 #include <utility>
 
 #include "battle/board/scene.h"
@@ -24,6 +26,7 @@
 #include "battle/main.h"
 #include "battle/modes/mode_base.h"
 #include "battle/user.h"
+#include "description.h"
 #include "host/sessions.h"
 #include "host/willing_lobby.h"
 #include "runtime/text.h"
@@ -596,6 +599,41 @@ void saveSheet(const std::filesystem::path& file, const std::string& prefix) {
   sheet.save(file);
 }
 
+// Describes all scenes as English players see them on a screen of this size. Multiplies the described sizes
+// by `magnification`.
+std::vector<Description> describeScenes(int screenWidth, int screenHeight, int magnification) {
+  const auto clock = std::make_shared<runtime::ManualClock>();
+  runtime::Application application({.width = screenWidth, .height = screenHeight, .clock = clock});
+  Gallery gallery(application, clock);
+  std::vector<Description> scenes;
+  for (const Exhibit& exhibit : exhibits) {
+    gallery.Show(exhibit, "en");
+    scenes.push_back(describe(application.stage, magnification));
+  }
+  return scenes;
+}
+
+// Shows each scene on a screen of 1280 x 720, and on one of twice the size, where everything must be twice as
+// large. Prints the faults, and returns whether there are none.
+bool checkScenes() {
+  const std::vector<Description> expectedScenes = describeScenes(1280, 720, /*magnification=*/2);
+  const std::vector<Description> scenes = describeScenes(2560, 1440, /*magnification=*/1);
+  std::set<std::string> faults;
+  const auto report = [&](const Exhibit& exhibit, const std::string& fault) {
+    const bool isNew = faults.insert(fault).second;  // many scenes have the same fault
+    if (isNew) std::printf("%s %s\n", exhibit.name.c_str(), fault.c_str());
+  };
+
+  for (std::size_t i = 0; i < scenes.size(); ++i) {
+    const std::string difference = differenceBetween(expectedScenes[i], scenes[i]);
+    const std::string russianText = russianTextIn(scenes[i]);
+    if (!difference.empty())
+      report(exhibits[i], "doesn't grow with the screen, see Game::screenScaleFactor:\n" + difference);
+    if (!russianText.empty()) report(exhibits[i], "shows Russian to English players:\n  " + russianText);
+  }
+  return faults.empty();
+}
+
 // Shows the scenes in a window. A key ends the application's loop, as closing the window does, but then the
 // next scene or the other language is shown.
 void showInWindow() {
@@ -633,7 +671,8 @@ void showInWindow() {
 static constexpr char help[] =
     "Shows the interface of battles scene by scene. Keys: N next scene, L other language.\n"
     "hud_gallery --pictures FOLDER [SCENE]   draws them into FOLDER; SCENE: only names with this prefix\n"
-    "hud_gallery --sheet FILE.png SCENE      draws the scenes with this prefix side by side\n";
+    "hud_gallery --sheet FILE.png SCENE      draws the scenes with this prefix side by side\n"
+    "hud_gallery --check                     reports what doesn't grow with the screen, and Russian texts\n";
 
 int main(int count, char** words) {
   const std::vector<std::string> arguments(words + 1, words + count);
@@ -644,6 +683,8 @@ int main(int count, char** words) {
       const std::string& folder = arguments[1];
       const std::string prefix = arguments.size() > 2 ? arguments[2] : "";  // "" for all scenes
       savePictures(folder, prefix);
+    } else if (arguments[0] == "--check") {
+      return checkScenes() ? 0 : 1;
     } else if (arguments[0] == "--sheet" && arguments.size() == 3) {
       const std::string& file = arguments[1];
       const std::string& prefix = arguments[2];

@@ -131,7 +131,8 @@ class Fireworks : public EffectBase {
   // Lets all stars shoot out of a flash, which is anywhere in the sky. Then chooses the time until the next
   // explosion.
   void Explode() {
-    const double farthest = game.screenHeight / 2.0;  // from the effect's position
+    const double heightOfSky = game.screenHeight / game.screenScaleFactor;  // before the layer is scaled
+    const double farthest = heightOfSky / 2;                                // from the effect's position
     const int placeX = game.random.wholeBetween(-farthest, farthest);
     const int placeY = game.random.wholeBetween(-farthest, farthest);
     const Point place{double(placeX), double(placeY)};

@@ -52,6 +52,7 @@ void PanelWindow::StageResized() {
   if (!panel_) return;
   panel_->setPosition(screenMiddle());
   backdrop->setPosition(screenMiddle());
+  backdrop->setScale(game.screenScaleFactor);
   panel_->setScale(zoom_ * game.screenScaleFactor);
 }
 

@@ -14,7 +14,8 @@ class PanelWindow : public Window {
   // Moves the panel, which shrinks into place or flies out to the corner.
   void Update(double seconds) override;
   void StageResized() override;
-  // The layer between the dark background and the panel. Its origin is the centre of the screen.
+  // The layer between the dark background and the panel. Its origin is the centre of the screen, and it grows
+  // with the screen.
   runtime::Container* backdrop = nullptr;
 
  protected:

@@ -1,0 +1,73 @@
+#include "description.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "battle/board/entity.h"
+#include "runtime/text.h"
+#include "runtime/text_field.h"
+#include "runtime/type_name.h"
+
+namespace {
+
+// Returns the part's size and position on the screen, such as "160 x 48 at 430, 526".
+std::string placeOf(const runtime::DisplayObject& part, int magnification) {
+  const runtime::Rectangle bounds = part.globalBounds();
+  const runtime::Stage& stage = *part.stage();
+  const bool coversWidth = bounds.x <= 0 && bounds.right() >= stage.stageWidth();
+  const bool coversHeight = bounds.y <= 0 && bounds.bottom() >= stage.stageHeight();
+  if (coversWidth && coversHeight) return "whole screen";  // dark backgrounds are larger, by a fixed margin
+
+  const auto magnified = [&](double length) { return std::to_string(std::lround(length * magnification)); };
+  const std::string size = magnified(bounds.width) + " x " + magnified(bounds.height);
+  return size + " at " + magnified(bounds.x) + ", " + magnified(bounds.y);
+}
+
+// Returns the words of a text in quotation marks, or "" for other parts.
+std::string wordsOf(const runtime::DisplayObject& part) {
+  const auto* text = dynamic_cast<const runtime::TextField*>(&part);
+  return text ? " \"" + text->text() + "\"" : "";
+}
+
+// Adds a line for each part in this container. `path` names the entities around it, such as "WindowPlask > ".
+void addPartsOf(const runtime::Container& container, const std::string& path, int magnification,
+                Description& description) {
+  for (const auto& part : container.children()) {
+    const bool isVisible = part->visible && part->alpha > 0;
+    if (!isVisible) continue;
+    const std::string className = runtime::nameOf(typeid(*part));
+    const auto* innerContainer = dynamic_cast<const runtime::Container*>(part.get());
+    if (innerContainer) {
+      const bool isEntity = dynamic_cast<const battle::Entity*>(part.get());  // otherwise it is only a layer
+      const std::string innerPath = isEntity ? path + className + " > " : path;
+      addPartsOf(*innerContainer, innerPath, magnification, description);
+    } else {
+      description.push_back(path + className + wordsOf(*part) + ": " + placeOf(*part, magnification));
+    }
+  }
+}
+
+}  // namespace
+
+Description describe(const runtime::Stage& stage, int magnification) {
+  Description description;
+  addPartsOf(stage, /*path=*/"", magnification, description);
+  return description;
+}
+
+std::string differenceBetween(const Description& expected, const Description& shown) {
+  if (expected == shown) return "";
+  const auto [expectedLine, shownLine] = std::ranges::mismatch(expected, shown);
+  const std::string end = "nothing else";
+  const std::string expectedPart = expectedLine == expected.end() ? end : *expectedLine;
+  const std::string shownPart = shownLine == shown.end() ? end : *shownLine;
+  return "  expected: " + expectedPart + "\n  shown:    " + shownPart;
+}
+
+std::string russianTextIn(const Description& description) {
+  const auto isRussian = [](char32_t letter) { return letter >= 0x400 && letter < 0x500; };
+  for (const std::string& line : description) {
+    if (std::ranges::any_of(runtime::decode(line), isRussian)) return line;
+  }
+  return "";
+}
