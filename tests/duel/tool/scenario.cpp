@@ -10,6 +10,7 @@
 
 #include "battle/ai/ai.h"
 #include "battle/board/scene.h"
+#include "battle/cards/action.h"
 #include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_spell.h"
 #include "battle/cards/card_object_unit.h"
@@ -117,6 +118,13 @@ Record handOf(const Game& game, int side) {
   return cards;
 }
 
+bool mayHideCorners(const CardObjectUnit& unit) {
+  const bool isCloakedEnemy = unit.HasAction(Action::CLOACK) && !unit.isPlayers();
+  const bool isWreck = unit.isImmune;  // what is left of a defeated mecha
+  const bool isTitansGame = unit.game.session.gameMode == bridge::mode::TITAN;
+  return isCloakedEnemy || isWreck || isTitansGame;
+}
+
 }  // namespace
 
 int sideOf(const Record& record) {
@@ -146,7 +154,7 @@ bridge::Session sessionOf(const Record& scenario, const Library& library) {
 }
 
 std::string displayFaultOf(const CardObjectUnit& unit) {
-  if (!unit.areParamsShown()) return "";  // hidden on purpose, such as those of a cloaked enemy
+  if (!unit.areParamsShown()) return mayHideCorners(unit) ? "" : "hides its corners";
   const runtime::Rgb colorOfSide = unit.isPlayers() ? 0xFFFFFF : 0xFF0000;
   const auto shows = [&](const std::shared_ptr<runtime::DisplayObject>& part, char character) {
     const auto& image = dynamic_cast<const runtime::Image&>(*part);
