@@ -2,12 +2,15 @@
 
 #include <gmock/gmock.h>
 
+#include <ctime>
+
 #include "battle/board/scene.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/window_plask.h"
 #include "battle/modes/mode_replay.h"
 #include "peers.h"
 #include "shared_library.h"
+#include "tests/shown.h"
 
 namespace {
 
@@ -111,10 +114,14 @@ TEST(ReplayTest, resultNamesThePlayerWhoDecidedTheDuel) {
 }
 
 TEST(ReplayTest, replayShowsWhenTheDuelTookPlace) {
+  std::tm noon{};
+  strptime("2025-12-24 12:00", "%Y-%m-%d %H:%M", &noon);  // local time, as shown in replays
   duel::Record record = recordedDuel();
-  record["creation"] = 1'766'577'600'000;  // 24 December 2025, noon in UTC
-  const Replay replay(record);
-  EXPECT_THAT(replay.arena.game().replay.timeData, testing::StartsWith("24.12.2025 "));
+  record["creation"] = std::mktime(&noon) * 1000;  // milliseconds
+
+  Replay replay(record);
+  replay.waitUntilAtRest();
+  EXPECT_THAT(textsIn(replay.arena.game().gui), testing::HasSubstr("24.12.2025 "));
 }
 
 // A player whose hand is empty passes without discarding a card.
