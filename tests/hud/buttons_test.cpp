@@ -265,7 +265,8 @@ struct ReplayTest : HudTest {
   // Restarts the replay, and waits until its first turn has begun again.
   void restart() {
     const runtime::Point restartButton{790, 670};
-    tap(restartButton);  // asks whether to restart
+    tap(restartButton);
+    EXPECT_THAT(textsIn(gui()), testing::HasSubstr("DO YOU REALLY WANT TO RESTART?"));
     wait(1.5);
     tap(yesButton);
     ASSERT_TRUE(waitUntil([this] { return game().mode && game().mode->turnsTotal == 1; }));

@@ -6,6 +6,7 @@
 #include "hud_fixture.h"
 #include "runtime/random.h"
 #include "runtime/shape.h"
+#include "tests/shown.h"
 
 namespace battle {
 namespace {
@@ -192,6 +193,21 @@ TEST_F(HandTest, aTappedCardGoesToTheTappedCell) {
   wait(1);
   EXPECT_EQ(cell->childCard, card);
   expectConsistentHandAndDeck(handSize + deckSize - 1);
+}
+
+TEST_F(HandTest, unitsAreMarkedAsTargetsOnlyWhileAWeaponIsSelected) {
+  startBattle();
+  const int player = 0;
+  auto* unit = game().make<CardObjectUnit>(*game().cards.find("c_red_knight"), /*x=*/0.0, /*y=*/0.0, player);
+  unit->TakeCell(*middleCell());
+  game().scene.Add(unit, game().scene.unitsContainer);
+  const runtime::TexturePtr mark = game().cardTexture(CardInfo::ID_FIGHTER, "weapon_glow");
+
+  const int indexOfWeapon = 4;
+  tap(*hand().list()[indexOfWeapon]);
+  EXPECT_TRUE(findImage(mark, *unit));
+  tap(*hand().list()[0]);  // selects a unit instead
+  EXPECT_FALSE(findImage(mark, *unit));
 }
 
 // The first card of the hand is selected, so a tap on a cell would play it there.
