@@ -34,6 +34,20 @@ TEST_F(DungeonTest, evasionOnlyHelpsAgainstShotsAndSpells) {
   }
 }
 
+TEST_F(DungeonTest, textSaysWhetherAHitWasBlockedOrEvaded) {
+  session.language = "en";
+  drawRoom({"@."});
+  enterDungeon();
+  const auto textOf = [this](const Unit::Hit& hit) {
+    hero().Take(hit);
+    const std::string text = textsIn(*game->scene.CONTAINER_EFFECTS);
+    wait(2);  // until the text has disappeared
+    return text;
+  };
+  EXPECT_EQ(textOf({.isBlocked = true}), "BLOCK!\n");
+  EXPECT_EQ(textOf({.isEvaded = true}), "MISS!\n");
+}
+
 struct AssassinTest : DungeonTest {
   static constexpr int power = 10;
 
