@@ -36,8 +36,12 @@ class Drawing : public testing::Test {
     return pixels;
   }
 
+  // Runs turns at 60 frames per second, however slow the computer is.
   void runTurns(int count) {
-    for (int i = 0; i < count; ++i) application.turn();
+    for (int i = 0; i < count; ++i) {
+      clock->advance(1000.0 / 60);
+      application.turn();
+    }
   }
   // Runs some turns, and returns how many of them have drawn a frame.
   int framesDrawnInTurns(int turns) {
@@ -46,7 +50,9 @@ class Drawing : public testing::Test {
     return application.framesDrawn() - before;
   }
 
-  Application application{{.display = Application::Display::offscreen, .width = 64, .height = 48}};
+  const std::shared_ptr<ManualClock> clock = std::make_shared<ManualClock>();
+  Application application{
+      {.display = Application::Display::offscreen, .width = 64, .height = 48, .clock = clock}};
   Stage& stage = application.stage;
 };
 
@@ -285,7 +291,7 @@ class RedrawnScene : public Drawing {
 
   // Runs a turn, and compares what the window shows with a picture that is drawn from scratch.
   void expectWindowShowsWholeFrame(const std::string& situation) {
-    application.turn();
+    runTurns(1);
     const std::vector<Picture::Pixel> shown = windowPixels();
     const PicturePtr drawnFromScratch = application.snapshot();
     const int width = drawnFromScratch->width();
@@ -303,7 +309,7 @@ class RedrawnScene : public Drawing {
       mover.y = mover.y > 30 ? 0 : mover.y + 2;
       fading.alpha = 0.3 + 0.05 * i;
       glColorMask(false, false, false, false);  // simulates other code that changes the state of the context
-      application.turn();
+      runTurns(1);
     }
     mover.x += 1;
   }
