@@ -167,6 +167,10 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) {
        lobby.dialogs.get<Dialog_ReferralProgram>().fillup(/*task1_progress=*/0, /*task2_progress=*/3);
      }},
+    {"dlg_referral_program.finished",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.get<Dialog_ReferralProgram>().fillup(/*task1_progress=*/1, /*task2_progress=*/2);
+     }},
     {"dlg_msgbox_notice",
      [](SampleLobby& lobby) {
        lobby.dialogs.get<Dialog_NoticeMsgBox>().fillup(lobby.language.tr("ВНИМАНИЕ", "ATTENTION"),
@@ -241,8 +245,14 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) {
        lobby.dialogs.get<Dialog_PortalResults>().fillup(/*softcurrency_gain=*/1500, /*challenge_idx=*/1);
      }},
+    {"dlg_portal_results.last_trial",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.get<Dialog_PortalResults>().fillup(/*softcurrency_gain=*/1500, /*challenge_idx=*/2);
+     }},
     {"dlg_raid_results",
      [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_RaidResults>().fillup(/*reward=*/1500); }},
+    {"dlg_raid_results.defeat",
+     [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_RaidResults>().fillup(/*reward=*/0); }},
     {"dlg_boss_results",
      [](SampleLobby& lobby) {
        const auto& items = lobby.session.items;
@@ -261,6 +271,13 @@ const Samples dialogSamples = {
            lobby.icons,
            {.victory = true, .coins_amount = 240, .bonus_type = ResourceType::RUNES, .bonus_amount = 5});
      }},
+    {"dlg_boss_results.defeat",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.get<Dialog_BossResults>().fillup(
+           lobby.icons,
+           {.text = lobby.language.tr("Босс был слишком хитер и коварен, и вам пришлось отступить.",
+                                      "The boss was too cunning, and you had to retreat.")});
+     }},
     {"dlg_boss_results.videos",
      [](SampleLobby& lobby) {
        const auto& fillView = dialogSamples.at("dlg_boss_results");
@@ -278,6 +295,15 @@ const Samples dialogSamples = {
            "you receive a reward:");
        lobby.dialogs.get<Dialog_DungeonResult>().fillup(/*show_chest=*/true, /*show_recipe=*/true,
                                                         /*mobs_reward=*/1500, text, /*chest_from_boss=*/true);
+     }},
+    {"dlg_dungeon_result.no_chest",  // the hero has only beaten monsters
+     [](SampleLobby& lobby) {
+       const std::string_view text =
+           lobby.language.tr("Славное вышло приключение! Может быть, в следующий раз вам встретится Босс!",
+                             "What a glorious adventure! Maybe you'll meet a Boss next time!");
+       lobby.dialogs.get<Dialog_DungeonResult>().fillup(/*show_chest=*/false, /*show_recipe=*/false,
+                                                        /*mobs_reward=*/1500, text,
+                                                        /*chest_from_boss=*/false);
      }},
     {"dlg_specials_recycle",
      [](SampleLobby& lobby) {
@@ -381,6 +407,12 @@ const Samples dialogSamples = {
                                           .version = "v1.2.10en (en)",
                                           .sound_on = true,
                                           .music_on = false};
+       lobby.dialogs.get<Dialog_Settings>().fillup(state);
+     }},
+    {"dlg_settings.muted",
+     [](SampleLobby& lobby) {
+       Dialog_Settings::State state;
+       state.sound_on = false;
        lobby.dialogs.get<Dialog_Settings>().fillup(state);
      }},
     {"dlg_switch_account",
@@ -532,6 +564,14 @@ const Samples dialogSamples = {
        shards.amount = 8;
        lobby.dialogs.get<Dialog_LootboxResult>().fillup(lobby.icons, /*lootbox_type=*/1, card, &shards,
                                                         /*required=*/20, /*on_card_click_fn=*/[] {});
+     }},
+    {"dlg_lootbox_result.complete_card",
+     [](SampleLobby& lobby) {
+       const auto& items = lobby.session.items;
+       const auto* card = items.find<InventoryUnitCardSKU>(items.cards_by_tier[0].units.back());
+       lobby.dialogs.get<Dialog_LootboxResult>().fillup(lobby.icons, /*lootbox_type=*/2, card,
+                                                        /*shards=*/nullptr, /*required=*/20,
+                                                        /*on_card_click_fn=*/[] {});
      }},
     {"dlg_rewads",
      [](SampleLobby& lobby) { lobby.dialogs.get<Dialog_Rewads>().fillup("raids", /*reward=*/3); }},

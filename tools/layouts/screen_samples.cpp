@@ -35,6 +35,7 @@
 #include "lobby/screens/screen_warlock_event.h"
 #include "lobby/screens/screen_worldmap.h"
 #include "lobby/screens/screen_worldmap_clanwar.h"
+#include "platform/social_network.h"
 #include "sample_lobby.h"
 
 using namespace lobby;
@@ -153,6 +154,11 @@ const Samples screenSamples = {
        lobby.screens.get<Screen_Mine>().fillup(lobby.session, "bld_goldmine",
                                                /*on_assign_miner_click_fn=*/{});
      }},
+    {"screen_mine.working",
+     [](SampleLobby& lobby) {
+       lobby.screens.get<Screen_Mine>().fillup(lobby.session, "bld_catalystmine",
+                                               /*on_assign_miner_click_fn=*/{});
+     }},
     {"screen_trophies",
      [](SampleLobby& lobby) { lobby.screens.get<Screen_Trophies>().fillup(lobby.session, /*actions=*/{}); }},
     {"screen_library",
@@ -211,6 +217,17 @@ const Samples screenSamples = {
        screen.fillup(lobby.session, /*social_capabilities=*/0);
        screen.update(lobby.session, /*tutorialRuns=*/false);
        screen.wg_clanhall_exclamation.visible = true;
+     }},
+    {"screen_lobby.friends",  // the player's social network supports invitations
+     [](SampleLobby& lobby) {
+       const auto& fillView = screenSamples.at("screen_lobby");
+       fillView(lobby);
+       platform::SocialNetworkUser vera;
+       vera.uid = "vera";
+       lobby.session.setFriends(/*players=*/{vera}, /*all=*/{vera});
+       Screen_Lobby& screen = lobby.screens.get<Screen_Lobby>();
+       screen.fillup(lobby.session, platform::SocialNetworkCapabilities::FRIENDS_INVITATION);
+       screen.friends_ribbon.reconstructAppfriendsRibbon(lobby.session);
      }},
     {"screen_deck",
      [](SampleLobby& lobby) {
@@ -296,6 +313,12 @@ const Samples screenSamples = {
        screen.lbl_season_info.setText(firstDay + " -\n" + lastDay);
      }},
     {"screen_ranking.page2", [](SampleLobby& lobby) { lobby.showSecondPage("screen_ranking"); }},
+    {"screen_ranking.loading",
+     [](SampleLobby& lobby) {
+       const auto& fillView = screenSamples.at("screen_ranking");
+       fillView(lobby);
+       lobby.screens.get<Screen_Ranking>().showLoading();
+     }},
     {"screen_clansearch",
      [](SampleLobby& lobby) {
        Screen_ClanSearch& screen = lobby.screens.get<Screen_ClanSearch>();
@@ -313,6 +336,12 @@ const Samples screenSamples = {
        screen.fillup(lobby.session.server_vars.honor_pricelist, pendingHonor, /*on_purchase_fn=*/{});
        screen.lbl_honor.setText("12 640");
        screen.lbl_deposit.setText("12 345 678");
+     }},
+    {"screen_clantreasury.collected",
+     [](SampleLobby& lobby) {
+       const auto& fillView = screenSamples.at("screen_clantreasury");
+       fillView(lobby);
+       lobby.screens.get<Screen_ClanTreasury>().showPendingHonor(0);
      }},
     {"screen_claninfo",
      [](SampleLobby& lobby) {
@@ -512,6 +541,13 @@ const Samples screenSamples = {
        screen.fillup(*emptyMap, /*enable_respts=*/true);
        screen.update(/*expts=*/{.amount = 20, .seconds_to_next = 3725},
                      /*respts=*/{.amount = 5, .seconds_to_next = 59});
+     }},
+    {"screen_worldmap.all_points",  // of a player whose clan can't revive bosses
+     [](SampleLobby& lobby) {
+       const auto emptyMap = std::make_shared<runtime::Container>();  // becomes a child of the screen
+       Screen_WorldMap& screen = lobby.screens.get<Screen_WorldMap>();
+       screen.fillup(*emptyMap, /*enable_respts=*/false);
+       screen.update(/*expts=*/{.amount = 24}, /*respts=*/{});
      }},
     {"screen_shop",
      [](SampleLobby& lobby) {
