@@ -22,6 +22,12 @@ struct Part {
   bool isGroup() const { return !parts.empty(); }
 };
 
+std::string onOneLine(const std::string& text) {
+  std::vector<std::string> lines = runtime::split(text, "\n");
+  std::erase(lines, "");
+  return runtime::join(lines, " ");
+}
+
 // Describes the texts, pictures and buttons that are visible in a view, from back to front. Panels and shapes
 // are left out, since they are only backgrounds.
 class Describer {
@@ -87,9 +93,7 @@ class Describer {
   }
 
   static std::string wordsOfText(const runtime::TextField& field) {
-    std::vector<std::string> lines = runtime::split(field.text(), "\n");
-    std::erase(lines, "");
-    const std::string text = runtime::join(lines, " ");
+    const std::string text = onOneLine(field.text());
     const auto* input = dynamic_cast<const runtime::InputField*>(&field);
     const bool isEditable = input && !input->readOnly;
     return isEditable ? "[input: " + text + "]" : text;
@@ -195,6 +199,19 @@ std::vector<std::string> linesOf(const std::vector<Part>& parts) {
 
 std::vector<std::string> linesOf(const gui::Symbol& view) { return linesOf(Describer(view).parts()); }
 
+// Returns a line for each item that has a name, such as "booster_1 (Small Booster): A set of 2 cards."
+std::vector<std::string> linesOfItems(lobby::AllItemsDatabase& items) {
+  std::vector<std::string> lines;
+  items.forEach([&](const lobby::InventorySKU& item) {
+    if (item.name.empty()) return;
+    std::string line = item.id + " (" + item.name + "): " + item.description;
+    const auto* unit = dynamic_cast<const lobby::InventoryUnitCardSKU*>(&item);
+    if (unit) line += " " + unit->fused_skill_name + ": " + unit->fused_skill_desc;
+    lines.push_back(onOneLine(line));
+  });
+  return lines;
+}
+
 }  // namespace
 
 std::string describe(const gui::Symbol& view) { return runtime::join(linesOf(view), "\n"); }
@@ -206,7 +223,8 @@ std::string describeViews(const std::filesystem::path& folder) {
   clock->startedAt = 1.7e12;  // in November 2023
   const runtime::Application::Options options{.clock = clock, .device = {}, .folder = folder};
   runtime::Application application(options);
-  std::vector<std::string> names = SampleLobby(application, core::Language::english).names();
+  SampleLobby firstLobby(application, core::Language::english);
+  std::vector<std::string> names = firstLobby.names();
   std::ranges::sort(names);  // so that all states of a view are listed together
 
   std::vector<std::string> descriptions;
@@ -217,5 +235,7 @@ std::string describeViews(const std::filesystem::path& folder) {
     const std::vector<std::string> lines = linesOf(lobby.show(name));
     descriptions.push_back(name + "\n  " + runtime::join(lines, "\n  ") + "\n");
   }
+  const std::vector<std::string> items = linesOfItems(firstLobby.session.items);
+  descriptions.push_back("items\n  " + runtime::join(items, "\n  ") + "\n");
   return runtime::join(descriptions, "\n");  // with an empty line between them
 }
