@@ -71,10 +71,13 @@ TEST(Ranking, OnlyTheFirstPageOfTheRankingHighlightsTheBestThree) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
   const auto isFirstRowHighlighted = [&](const char* page) {
-    return lobby.show(page).displayObject("wg_top_hilight.wg_row1").visible;
+    const gui::Symbol& ranking = lobby.show(page);
+    const bool areHighlightsVisible = ranking.displayObject("wg_top_hilight").visible;
+    return areHighlightsVisible && ranking.displayObject("wg_top_hilight.wg_row1").visible;
   };
   EXPECT_TRUE(isFirstRowHighlighted("screen_ranking"));
   EXPECT_FALSE(isFirstRowHighlighted("screen_ranking.page2"));
+  EXPECT_FALSE(isFirstRowHighlighted("screen_ranking.loading")) << "there is no table yet";
 }
 
 struct CardDialog : testing::Test {
