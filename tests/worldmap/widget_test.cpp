@@ -240,6 +240,18 @@ TEST_F(MapView, snowUnderAChestIsNotPlainWhite) {
   EXPECT_LT(std::ranges::count(picture(), plainWhite), 1000) << "only the brightest rays should be white";
 }
 
+TEST_F(MapView, defeatedBossHasARedCross) {
+  open();
+  putDeadBoss(33, 31);
+  picture();  // waits until the boss is shown
+
+  const Point cross = shownAt(33, 31) - Point{0, 10};  // slightly above the middle of the cell
+  const std::uint32_t colour =
+      application.snapshot()->pixel(static_cast<int>(cross.x), static_cast<int>(cross.y));
+  constexpr std::uint32_t red = 0xFFC22A26;
+  EXPECT_LE(largestDifference({colour}, {red}), 9);
+}
+
 // If the pointer ends 10 points or more from where it began, to the side or up and down, it was a drag. The
 // same is true if it has been more than 30 points away, or outside the window.
 TEST_F(MapView, worldMapDistinguishesATapFromADrag) {
