@@ -133,10 +133,12 @@ TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
 }
 
 TEST_F(BadConnectionTest, DailyBonusIsOfferedAgainIfItsRequestWasLost) {
-  const gui::Button& takeButton = client->dialogs.get<Dialog_DailyBonus>().btn_take;
+  const Dialog_DailyBonus& dialog = client->dialogs.get<Dialog_DailyBonus>();
+  const gui::Button& takeButton = dialog.btn_take;
   const auto isBonusOffered = [&] { return dialogIsOpen<Dialog_DailyBonus>(*device); };
   showDailyBonus(*client, /*on_end=*/client->completion([] {}));
   wait(1s);
+  EXPECT_TRUE(dialog.symbol("wg_slot3").filters.empty()) << "today is the third day, so it shouldn't be grey";
   stopServer();
   tap(*device, takeButton);
   closeFailureNotice();
