@@ -7,6 +7,7 @@
 #include "gui/looks.h"
 #include "gui/page_navigation_widget.h"
 #include "gui/placement.h"
+#include "gui/progress_wheel_widget.h"
 #include "gui/text_field.h"
 #include "gui_fixture.h"
 #include "runtime/keys.h"
@@ -297,6 +298,24 @@ TEST_F(Controls, VerticallyAlignedTextsAreCentredOnTheSameLine) {
 
   text.restoreAlignment();
   EXPECT_EQ(text.y, originalY);
+}
+
+TEST_F(Controls, ProgressWheelIsDrawnWithinItsRadius) {
+  constexpr double radius = 50;
+  const ProgressWheelWidget wheel(application, radius, /*innerRadius=*/30);
+  const runtime::Point middle{100, 100};
+  const runtime::Matrix place{.tx = middle.x, .ty = middle.y};
+  const runtime::PicturePtr picture = application.draw(wheel, 200, 200, place);
+
+  double farthestPixel = 0;  // its distance from the middle
+  for (int y = 0; y < picture->height(); ++y) {
+    for (int x = 0; x < picture->width(); ++x) {
+      const double distance = (runtime::Point(x, y) - middle).length();
+      const bool isDrawn = picture->pixel(x, y) != 0;
+      if (isDrawn) farthestPixel = std::max(farthestPixel, distance);
+    }
+  }
+  EXPECT_NEAR(farthestPixel, radius, 2);
 }
 
 // In a pulse of one second, the text changes to the second colour in 0.4 s, and then back to the first one.
