@@ -14,38 +14,82 @@ missing_packages() {
 install_packages() {
   command -v apt-get >/dev/null || return 0  # other systems name their packages differently
   local packages
-  packages=$(missing_packages)
+  packages=$(missing_packages | xargs)
   [ -n "$packages" ] || return 0
-  echo "Installing missing packages:" $packages
+  echo "Installing missing packages, which can take some minutes: $packages"
 
-  local as_root=()  # empty if the user is root already
-  if [ "$(id -u)" -ne 0 ]; then
-    as_root=(sudo)
+  # `update` fails if one of the system's sources isn't available, such as a DVD. The others are usually enough.
+  local commands="apt-get update -qq; "
+  # Waits up to 600 s while the system installs its own updates.
+  commands+="DEBIAN_FRONTEND=noninteractive apt-get -o DPkg::Lock::Timeout=600 "
+  commands+="install -y -qq --no-install-recommends $packages"
+  if [ "$(id -u)" -eq 0 ]; then
+    sh -c "$commands" >/dev/null
+  elif sudo true; then
+    sudo sh -c "$commands" >/dev/null
+  else
+    echo "You may not use sudo. This command installs the packages with root's password:"
+    echo "su - -c '$commands'"
+    return 1
   fi
-  "${as_root[@]}" apt-get update -qq
-  "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $packages >/dev/null
+}
+
+# Prints a value that CMake has stored in the build folder.
+cached() {
+  sed -n "s/^$1:INTERNAL=//p" build/CMakeCache.txt
+}
+
+# Sets up the build folder if necessary. It contains absolute paths, so it has to be set up again after the project's folder
+# was moved or copied, or after an upgrade of the system has replaced CMake.
+set_up_build() {
+  if [ -f build/build.ninja ]; then
+    local project cmake_folder
+    project=$(cached CMAKE_HOME_DIRECTORY)
+    cmake_folder=$(cached CMAKE_ROOT)
+    if [ "$project" -ef . ] && [ -d "$cmake_folder" ]; then return; fi  # -ef: is the same folder as
+  fi
+  # The messages are only shown if this fails.
+  if ! cmake --fresh --preset default >build.log 2>&1; then
+    cat build.log
+    return 1
+  fi
+  rm build.log
+}
+
+# Prints how many compilers may run at the same time: one for each processor, if each has 1 GB of free memory.
+count_compilers() {
+  local processors gigabytes
+  processors=$(nproc)
+  gigabytes=$(awk '/^MemAvailable:/ { print int($2 / 1000000) }' /proc/meminfo)
+  if [ "$gigabytes" -ge "$processors" ]; then
+    echo "$processors"
+  elif [ "$gigabytes" -ge 1 ]; then
+    echo "$gigabytes"
+  else
+    echo 1
+  fi
 }
 
 # The arguments go to `cmake --build`, such as: --target game
 build_morvane() {
+  # File descriptor 6 is a lock against two builds at once.
+  flock -n 6 || { echo "Another ./run or ./test is building; waiting for it."; flock 6; }
   install_packages
-  if [ ! -f build/build.ninja ]; then
-    # Sets up the build folder. The messages are only shown if this fails.
-    if ! cmake --preset default >build.log 2>&1; then
-      cat build.log
-      return 1
-    fi
+  set_up_build
+
+  local unreadable="['\"&;*?|<>^\`]"  # ninja can't read paths with these characters in lists of dependencies
+  if [[ $PWD =~ $unreadable ]]; then
+    echo "Please rename the folder: because of the ${BASH_REMATCH[0]} in \"$PWD\", each start compiles everything again."
   fi
-  rm -f build.log
-  cmake --build build "$@"
-}
+  cmake --build build -j "$(count_compilers)" "$@" 6>&-  # no program that it starts may keep the lock
+} 6<src
 
 # Builds the programs that ./run starts, unless a game is running or the build folder is read-only. File descriptor 7
 # is the build folder. Running games have a shared lock on it, and a build has an exclusive one. Afterwards, this process
 # has a shared lock.
 build_game() {
   # Waits a little for the exclusive lock, since a game server ends a moment after its last game.
-  until flock -w 0.7 7; do
+  until flock -w 1 7; do  # whole seconds, since languages write decimals differently
     if flock -n -s 7; then  # a game is running
       [ -x build/morvane ] || break  # the program is missing, so it has to be built anyway
       echo "Another game is running, so this one starts without a rebuild. Close all games to rebuild."
