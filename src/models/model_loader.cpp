@@ -197,7 +197,8 @@ void ModelLoader::openSkinnedModel() {
   ASSERT(parent.empty());  // the skin isn't attached to another node
   const auto num_vertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
   skipInteger(ATTRIB_VERTEXSIZE);  // follows from the vertex format
-  const gpu::VertexDeclaration& declaration = findVertexFormat(readString(ATTRIB_VERTEXFORMAT));
+  const std::string format = readString(ATTRIB_VERTEXFORMAT);
+  const gpu::VertexDeclaration& declaration = findVertexFormat(format);
   const std::int32_t earlier_mesh = readInteger(ATTRIB_CACHE);
   // A mesh can share the vertices of an earlier one, but the skin can't.
   ASSERT(earlier_mesh == no_earlier_mesh);

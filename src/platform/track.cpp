@@ -10,8 +10,8 @@ void Track::OnUserDataObtained(unsigned cohort, std::function<unsigned()> level)
   if (disabled_) return;
   level_ = std::move(level);
   cohort_.reset();
-  if (cohort == 0) cohort_ = "A";
-  if (cohort == 1) cohort_ = "B";
+  if (cohort == 0) cohort_.emplace("A");
+  if (cohort == 1) cohort_.emplace("B");
 
   // Sends what was held back until now.
   const std::vector<Event> events = std::exchange(waitingEvents_, {});

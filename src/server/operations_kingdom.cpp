@@ -75,7 +75,8 @@ static Record blackenCard(const Request& request) {
 static Record useLibrary(const Request& request) {
   enum Good : std::uint32_t { health, tome, rune, blackCard, numGoods };
   Player& player = request.player();
-  const Record& library = idleBuilding(player, BuildingType::LIBRARY);
+  const std::string id = BuildingType::LIBRARY;
+  const Record& library = idleBuilding(player, id);
   const std::uint32_t level = toUnsigned(member(library, ItemKey::LEVEL));
   const std::uint32_t good = toUnsigned(request["sku_idx"]);
   const bool exists = request["sku_idx"].is_number_unsigned() && good < numGoods;
