@@ -135,8 +135,8 @@ void Arena::sendBet(const Bet& bet, const Requests::Price& agreed) {
 void Arena::explainRejection(const Bet& bet, const Record& answer) {
   const core::Language& language = client_.language;
   std::string reason(language.tr(bet.rejected_text));
-  const bool has_opponent_other_cards = member(answer, "result") == "other_cards";
-  if (has_opponent_other_cards) {
+  const bool opponent_has_other_cards = member(answer, "result") == "other_cards";
+  if (opponent_has_other_cards) {
     reason = language.tr("У соперника другие карты или другая версия игры.",
                          "Your opponent's game has other cards, or is another version.");
   }
