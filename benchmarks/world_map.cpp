@@ -34,7 +34,7 @@ struct View {
                      .folder = applicationFolder(),
                      .userFolder = std::filesystem::temp_directory_path() / "morvane_world_map"}) {
     loop.clock.setGametime(0);
-    options.setAccountId("benchmark");
+    options.setAccountId("benchmark", /*serverId=*/"");
   }
   ~View() {
     if (widget) widget->removeFromParent();

@@ -146,7 +146,7 @@ struct Program {
 struct Exploration : Program {
   Exploration(runtime::Application& application, const Options& options)
       : Program(application), storage(options.storage), rng(options.seed + 1) {  // seed 0 gives only zeros
-    settings.setAccountId("explorer");
+    settings.setAccountId("explorer", /*serverId=*/"");
     std::optional<lobby::CustomObject> goblin;  // stands on the map until it is tapped
     if (options.goblin) goblin = {.cell = {33, 30}, .element = *options.goblin};  // near the castle
     world = widget->fillupBossWorldmap(options.seed, storage.knownCells, /*boss_ressurection_allowed=*/true,
