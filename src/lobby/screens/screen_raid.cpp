@@ -64,8 +64,8 @@ void Screen_Raid::replaceAvatar(const Slot& slot, const std::string& url, std::u
   slot.wg_avatar_frame.replaceChild(avatar, "wg_avatar", /*x=*/{}, /*y=*/{}, below_frame);
 }
 
-// Shows the attempts that are left. If there are none, also shows when they are renewed, and what it costs to
-// renew them at once.
+// Shows the attempts that are left. While the player waits for new ones, also shows when they are renewed,
+// and what it costs to renew them at once.
 void Screen_Raid::update(GameSession& session) {
   const double renewal_time = session.user.raidRenewalEndTime();  // 0 if no renewal is pending
   const double seconds_left = renewal_time - session.clock.now();
