@@ -18,10 +18,9 @@ bool isWaitTooLong(double end, double now) {
 
 // Fields of a player's record with the starts and ends of waiting times, in milliseconds
 static constexpr const char* waits[] = {
-    LoginKey::DRAGONEGG_REGEN_TIME_MS,   LoginKey::SECRET_END_TIME_MS,  UserKey::WEEKLYEVENT_CD_END_MS,
-    LoginKey::NEXT_FIRST_VICTORY_MS,     UserKey::RAID_TRIALS_RESET_MS, LoginKey::LAST_TICKET_SENT_MS,
-    LoginKey::LOTTERY_END_TIME_MS,       UserKey::EXPTS_REGEN_START_MS, UserKey::RESPTS_REGEN_START_MS,
-    UserKey::PORTAL_SHARD_REGEN_START_MS};
+    LoginKey::DRAGONEGG_REGEN_TIME_MS, LoginKey::SECRET_END_TIME_MS,   UserKey::WEEKLYEVENT_CD_END_MS,
+    LoginKey::NEXT_FIRST_VICTORY_MS,   UserKey::RAID_TRIALS_RESET_MS,  LoginKey::LAST_TICKET_SENT_MS,
+    UserKey::EXPTS_REGEN_START_MS,     UserKey::RESPTS_REGEN_START_MS, UserKey::PORTAL_SHARD_REGEN_START_MS};
 
 void shortenWaits(Record& user, double now) {
   const double msAhead = toNumber(member(user, UserKey::LAST_LOGIN_MS)) - now;
@@ -47,6 +46,9 @@ void resetImpossibleWaits(Record& user, double now) {
     const double time = toNumber(member(user, wait));
     if (isWaitTooLong(time, now)) user[wait] = 0;
   }
+  // This isn't a wait, but the time that players have for the lottery, so `shortenWaits` doesn't change it.
+  const double lotteryEnd = toNumber(member(user, LoginKey::LOTTERY_END_TIME_MS));
+  if (isWaitTooLong(lotteryEnd, now)) user[LoginKey::LOTTERY_END_TIME_MS] = 0;
 }
 
 // VIP and a subscription keep the dates of their ends, which are right if only the present clock is wrong.

@@ -116,6 +116,17 @@ TEST_F(EventsTest, NewPlayersHaveThreeDaysForTheLottery) {
   EXPECT_EQ(lotteryEnd(), january3 + 3 * day) << "later logins shouldn't shorten the three days";
 }
 
+// Waiting times are shortened after the system clock was ahead.
+TEST_F(EventsTest, LotteryIsOpenForThreeDaysEvenIfTheSystemClockWasAhead) {
+  logInAt(monday);  // registers the player in November, with a lottery for three days
+  moveSystemClock(24h);
+  logInAgainAfter(minute);
+  moveSystemClock(-24h);
+
+  logInAgainAfter(minute);
+  EXPECT_EQ(lotteryEnd(), monday + 3 * day);
+}
+
 // Goblins ask players a riddle. Those who solve it choose a card, and get some shards of it.
 TEST_F(EventsTest, EachRiddleOfTheGoblinsHasOnePrize) {
   logInDuring("GOBLINS");
