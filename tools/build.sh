@@ -47,6 +47,7 @@ set_up_build() {
     project=$(cached CMAKE_HOME_DIRECTORY)
     cmake_folder=$(cached CMAKE_ROOT)
     if [ "$project" -ef . ] && [ -d "$cmake_folder" ]; then return; fi  # -ef: is the same folder as
+    rm build/build.ninja  # CMake writes it last, so if it is interrupted, the next start tries again
   fi
   # The messages are only shown if this fails.
   if ! cmake --fresh --preset default >build.log 2>&1; then
