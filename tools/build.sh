@@ -43,18 +43,12 @@ cached() {
 # was moved or copied, or after an upgrade of the system has replaced CMake.
 set_up_build() {
   if [ -f build/build.ninja ]; then
-    local project cmake_folder
-    project=$(cached CMAKE_HOME_DIRECTORY)
-    cmake_folder=$(cached CMAKE_ROOT)
-    if [ "$project" -ef . ] && [ -d "$cmake_folder" ]; then return; fi  # -ef: is the same folder as
-    rm build/build.ninja  # CMake writes it last, so if it is interrupted, the next start tries again
+    # -ef: is the same folder as
+    if [ "$(cached CMAKE_HOME_DIRECTORY)" -ef . ] && [ -d "$(cached CMAKE_ROOT)" ]; then return; fi
+    rm -f build/build.ninja  # CMake creates it last, so the next start tries again if CMake fails
   fi
-  # The messages are only shown if this fails.
-  if ! cmake --fresh --preset default >build.log 2>&1; then
-    cat build.log
-    return 1
-  fi
-  rm build.log
+  local messages  # only shown if this fails
+  messages=$(cmake --fresh --preset default 2>&1) || { echo "$messages"; return 1; }
 }
 
 # Prints how many compilers may run at the same time: one for each processor, if each has 1 GB of free memory.
@@ -62,18 +56,13 @@ count_compilers() {
   local processors gigabytes
   processors=$(nproc)
   gigabytes=$(awk '/^MemAvailable:/ { print int($2 / 1000000) }' /proc/meminfo)
-  if [ "$gigabytes" -ge "$processors" ]; then
-    echo "$processors"
-  elif [ "$gigabytes" -ge 1 ]; then
-    echo "$gigabytes"
-  else
-    echo 1
-  fi
+  if ((gigabytes < 1)); then gigabytes=1; fi
+  echo $((gigabytes < processors ? gigabytes : processors))
 }
 
 # The arguments go to `cmake --build`, such as: --target game
 build_morvane() {
-  # File descriptor 6 is a lock against two builds at once.
+  # File descriptor 6 is the folder src. Its lock prevents two builds at once.
   flock -n 6 || { echo "Another ./run or ./test is building; waiting for it."; flock 6; }
   install_packages
   set_up_build
