@@ -311,7 +311,8 @@ void Player::finish() {
 
 // Puts a card on the board, such as {"cell": 0, "card": "c_yellow_imp", "side": 1, "corners": [1, 1, 1, 1]}.
 void Player::setUp(const Record& card) {
-  const CardInfo& info = cardNamed(game_, textOf(card, "card"));
+  const std::string id = textOf(card, "card");
+  const CardInfo& info = cardNamed(game_, id);
   CardCell& cell = cellNumber(game_, numberOf(card, "cell"));
   const int side = sideOf(card);
   const int kindOfCell = cell.isForUnits() ? CardInfo::ID_FIGHTER : CardInfo::ID_DEBUFF;
