@@ -51,7 +51,9 @@ struct Board {
     game.gui.visible = false;
     game.mode->Clear();
     game.mode = std::make_unique<IdleMode>(game);
-    for (CardObjectUnit* unit : std::vector(game.scene.units)) game.scene.Remove(unit);
+    // Iterates over a copy, because `Remove` changes the list.
+    const std::vector<CardObjectUnit*> formerUnits = game.scene.units;
+    for (CardObjectUnit* unit : formerUnits) game.scene.Remove(unit);
     constexpr int player = 0;
     constexpr int opponent = 1;
     ally = PlaceUnit("c_green_druid", /*cell=*/1, player);

@@ -10,17 +10,24 @@
 
 namespace {
 
-// Returns the part's size and position on the screen, such as "160 x 48 at 430, 526".
-std::string placeOf(const runtime::DisplayObject& part, int magnification) {
+// All sizes and positions are described as on a screen of this width.
+constexpr double comparedWidth = 2560;
+
+// Returns the part's size and position, such as "160 x 48 at 430, 526".
+std::string placeOf(const runtime::DisplayObject& part) {
   const runtime::Rectangle bounds = part.globalBounds();
   const runtime::Stage& stage = *part.stage();
   const bool coversWidth = bounds.x <= 0 && bounds.right() >= stage.stageWidth();
   const bool coversHeight = bounds.y <= 0 && bounds.bottom() >= stage.stageHeight();
   if (coversWidth && coversHeight) return "whole screen";  // dark backgrounds are larger, by a fixed margin
 
-  const auto magnified = [&](double length) { return std::to_string(std::lround(length * magnification)); };
-  const std::string size = magnified(bounds.width) + " x " + magnified(bounds.height);
-  return size + " at " + magnified(bounds.x) + ", " + magnified(bounds.y);
+  const double scale = comparedWidth / stage.stageWidth();
+  const auto scaled = [scale](double length) {
+    const long pixels = std::lround(length * scale);
+    return std::to_string(pixels);
+  };
+  const std::string size = scaled(bounds.width) + " x " + scaled(bounds.height);
+  return size + " at " + scaled(bounds.x) + ", " + scaled(bounds.y);
 }
 
 // Returns the words of a text in quotation marks, or "" for other parts.
@@ -30,8 +37,7 @@ std::string wordsOf(const runtime::DisplayObject& part) {
 }
 
 // Adds a line for each part in this container. `path` names the entities around it, such as "WindowPlask > ".
-void addPartsOf(const runtime::Container& container, const std::string& path, int magnification,
-                Description& description) {
+void addPartsOf(const runtime::Container& container, const std::string& path, Description& description) {
   for (const auto& part : container.children()) {
     const bool isVisible = part->visible && part->alpha > 0;
     if (!isVisible) continue;
@@ -40,18 +46,18 @@ void addPartsOf(const runtime::Container& container, const std::string& path, in
     if (innerContainer) {
       const bool isEntity = dynamic_cast<const battle::Entity*>(part.get());  // otherwise it is only a layer
       const std::string innerPath = isEntity ? path + className + " > " : path;
-      addPartsOf(*innerContainer, innerPath, magnification, description);
+      addPartsOf(*innerContainer, innerPath, description);
     } else {
-      description.push_back(path + className + wordsOf(*part) + ": " + placeOf(*part, magnification));
+      description.push_back(path + className + wordsOf(*part) + ": " + placeOf(*part));
     }
   }
 }
 
 }  // namespace
 
-Description describe(const runtime::Stage& stage, int magnification) {
+Description describe(const runtime::Stage& stage) {
   Description description;
-  addPartsOf(stage, /*path=*/"", magnification, description);
+  addPartsOf(stage, /*path=*/"", description);
   return description;
 }
 

@@ -11,8 +11,8 @@
 //   WindowPlask > UIButtonVariantB > TextField "YES": 160 x 48 at 430, 526
 using Description = std::vector<std::string>;
 
-// Sizes and positions are multiplied by `magnification`.
-Description describe(const runtime::Stage& stage, int magnification);
+// The description is the same for screens of all sizes, if everything grows with the screen.
+Description describe(const runtime::Stage& stage);
 
 // Returns the first line that differs, in both versions. Returns "" if there is none.
 std::string differenceBetween(const Description& expected, const Description& shown);

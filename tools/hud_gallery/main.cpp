@@ -599,16 +599,15 @@ void saveSheet(const std::filesystem::path& file, const std::string& prefix) {
   sheet.save(file);
 }
 
-// Describes all scenes as English players see them on a screen of this size. Multiplies the described sizes
-// by `magnification`.
-std::vector<Description> describeScenes(int screenWidth, int screenHeight, int magnification) {
+// Describes all scenes as English players see them on a screen of this size.
+std::vector<Description> describeScenes(int screenWidth, int screenHeight) {
   const auto clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application({.width = screenWidth, .height = screenHeight, .clock = clock});
   Gallery gallery(application, clock);
   std::vector<Description> scenes;
   for (const Exhibit& exhibit : exhibits) {
     gallery.Show(exhibit, "en");
-    scenes.push_back(describe(application.stage, magnification));
+    scenes.push_back(describe(application.stage));
   }
   return scenes;
 }
@@ -616,8 +615,8 @@ std::vector<Description> describeScenes(int screenWidth, int screenHeight, int m
 // Shows each scene on a screen of 1280 x 720, and on one of twice the size, where everything must be twice as
 // large. Prints the faults, and returns whether there are none.
 bool checkScenes() {
-  const std::vector<Description> expectedScenes = describeScenes(1280, 720, /*magnification=*/2);
-  const std::vector<Description> scenes = describeScenes(2560, 1440, /*magnification=*/1);
+  const std::vector<Description> expectedScenes = describeScenes(1280, 720);
+  const std::vector<Description> scenes = describeScenes(2560, 1440);
   std::set<std::string> faults;
   const auto report = [&](const Exhibit& exhibit, const std::string& fault) {
     const bool isNew = faults.insert(fault).second;  // many scenes have the same fault
