@@ -175,6 +175,12 @@ struct ClanWarsPlay : LobbyFixture {
     const double secondsLeft = secondsToEndOfTurn(device, id, /*turn=*/1);
     wait((secondsLeft - 1) * 1s, /*frame=*/100ms);
   }
+  // Lets the first turn end while the server is paused, so that the next turn begins late.
+  void delaySecondTurn(Device& device, const std::string& id, Milliseconds pause) {
+    waitUntilFirstTurnIsNearlyOver(device, id);
+    pauseServer(pause);
+    EXPECT_TRUE(waitUntil([&] { return hint(device).starts_with("This turn is over"); }));
+  }
   static OffsetCoord cellOf(const ClanWarPlayer& fighter) {
     const ClanWarPlayerState state = fighter.state();
     return {static_cast<int>(state.x), static_cast<int>(state.y)};
@@ -317,9 +323,7 @@ TEST_F(ClanWarsPlay, BattlefieldCanBeLeftWhileTheNextTurnIsLate) {
   startServer("rich");
   Device& anna = logIn("anna");
   const std::string id = startWar(anna);
-  waitUntilFirstTurnIsNearlyOver(anna, id);
-  pauseServer(2s);
-  EXPECT_TRUE(waitUntil([&] { return hint(anna).starts_with("This turn is over"); }));
+  delaySecondTurn(anna, id, /*pause=*/2s);
 
   leaveBattlefield(anna);
   wait(3s);
@@ -349,9 +353,7 @@ TEST_F(ClanWarsPlay, NextTurnWaitsWhileAnotherScreenCoversTheBattlefield) {
   startServer("rich");
   Device& anna = logIn("anna");
   const std::string id = startWar(anna);
-  waitUntilFirstTurnIsNearlyOver(anna, id);
-  pauseServer(3s);
-  ASSERT_TRUE(waitUntil([&] { return hint(anna).starts_with("This turn is over"); }));
+  delaySecondTurn(anna, id, /*pause=*/3s);
 
   anna.client->navigator.showPlayerInfoScreen(anna.user());
   const Screen* otherScreen = anna.client->frame.screen();
