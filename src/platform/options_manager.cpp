@@ -67,16 +67,17 @@ OptionsManager::OptionsManager(runtime::Application& application)
 
 // Opens the settings of this player on this server.
 void OptionsManager::setAccountId(const std::string& uid, const std::string& serverId) {
+  // Older versions of the game have used this store for all servers. It is still used for older servers.
   const std::string name = std::string(StaticConfig::PROJECT_ID) + "/" + uid;
-  player_ = std::make_unique<runtime::Store>(application_, name);
+  auto commonStore = std::make_unique<runtime::Store>(application_, name);
   const bool isOlderServer = serverId.empty();
-  if (isOlderServer) return;
+  if (isOlderServer) {
+    player_ = std::move(commonStore);
+    return;
+  }
 
-  // Older versions of the game have used that store for all servers. So each server's own store begins as its
-  // copy.
-  const std::unique_ptr<runtime::Store> commonStore = std::move(player_);
   player_ = std::make_unique<runtime::Store>(application_, name + "/" + serverId);
-  player_->copyIfNew(*commonStore);
+  player_->copyIfNew(*commonStore);  // so that players keep their settings after an update of the game
 }
 
 void OptionsManager::clear() {
