@@ -79,7 +79,7 @@ build_morvane() {
 # has a shared lock.
 build_game() {
   # Waits a little for the exclusive lock, since a game server ends a moment after its last game.
-  until flock -w 1 7; do  # whole seconds, since languages write decimals differently
+  until flock -w 1 7; do  # whole seconds, because some languages write 0.7 as 0,7
     if flock -n -s 7; then  # a game is running
       [ -x build/morvane ] || break  # the program is missing, so it has to be built anyway
       echo "Another game is running, so this one starts without a rebuild. Close all games to rebuild."

@@ -17,7 +17,7 @@ namespace server {
 // Characters
 static constexpr std::size_t shortestText = 2, longestText = 100, longestName = 40, longestLineNumber = 40;
 static constexpr std::size_t keptLines = 50;  // in each channel
-static constexpr int fairShare = 10;          // lines of one player; with more, the oldest is deleted first
+static constexpr int fairShare = 10;          // lines that each player can keep in a full channel
 
 // Lines are lists of values, as the lobby's ChatMessage reads them. These are the positions of two values.
 static constexpr std::size_t placeOfSender = 1;

@@ -277,7 +277,7 @@ void Duel::leaveRunning(int side, bool isAnnounced) {
   if (serverLostMoves_) return callOff();
   // Leaving on purpose isn't a defeat while either player must reconnect after a restart of the server.
   if (isAnnounced && mustAnyoneReconnect()) return endByBoardOrCallOff();
-  // If both players have lost the connection, the server's own may have failed, so nobody loses.
+  // If both players are disconnected, the server may have lost its own connection, so nobody loses.
   const bool isOpponentSilent = game_.clients.isSilent(players[1 - side]);
   if (!isAnnounced && isOpponentSilent) return endByBoardOrCallOff();
   giveUp(side, "GONE");

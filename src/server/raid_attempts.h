@@ -9,8 +9,8 @@ class Player;
 
 void payRaid(Player& player);  // uses up an attempt; throws a Refusal if there is none
 // Gives an attempt back after an interrupted raid, unless all are available again. Players who are losing
-// could interrupt it on purpose, so only a few are given back until the next refill. The log names players
-// who claim more.
+// could interrupt it on purpose, so only a few attempts are refunded until the next refill. The log names
+// players who interrupt more raids than that.
 void refundRaid(Game& game, Player& player);
 
 void refillRaids(Player& player);       // restores all attempts

@@ -62,7 +62,8 @@ WarTeam teamOf(const Clan& clan, std::size_t fullSize) {
     for (const std::uint32_t power : recruit.powers) sum += power;
     return sum;
   };
-  std::ranges::stable_sort(team, std::greater(), strengthOf);  // the strongest first
+  // Players who have missed the most wars come first, then the strongest.
+  std::ranges::stable_sort(team, std::greater(), strengthOf);
   std::ranges::stable_sort(team, std::greater(), &Recruit::missedWars);
   if (team.size() > fullSize) team.resize(fullSize);
 

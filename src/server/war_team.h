@@ -1,6 +1,7 @@
-// Teams for clan wars. Players register for their clan's next war. If there are too many for its team, those
-// who were left out of earlier wars go first, then the strongest. Bots of the clan fill the remaining places.
-// If the clan has fewer members than places, it hires bots for the war.
+// Teams for clan wars. Players register for their clan's next war. If more players register than the team has
+// places, those who found no place in earlier wars are chosen first, then the strongest. If fewer register,
+// the clan's bots fill the remaining places. If the clan has fewer members than places, it hires bots for the
+// war.
 #pragma once
 
 #include <array>

@@ -542,7 +542,7 @@ const Samples screenSamples = {
        screen.update(/*expts=*/{.amount = 20, .seconds_to_next = 3725},
                      /*respts=*/{.amount = 5, .seconds_to_next = 59});
      }},
-    {"screen_worldmap.all_points",  // of a player whose clan can't revive bosses
+    {"screen_worldmap.all_points",  // no revival points are shown, because the clan can't revive bosses
      [](SampleLobby& lobby) {
        const auto emptyMap = std::make_shared<runtime::Container>();  // becomes a child of the screen
        Screen_WorldMap& screen = lobby.screens.get<Screen_WorldMap>();

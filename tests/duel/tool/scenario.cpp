@@ -118,9 +118,10 @@ Record handOf(const Game& game, int side) {
   return cards;
 }
 
+// Most units always show their corners.
 bool mayHideCorners(const CardObjectUnit& unit) {
   const bool isCloakedEnemy = unit.HasAction(Action::CLOACK) && !unit.isPlayers();
-  const bool isWreck = unit.isImmune;  // what is left of a defeated mecha
+  const bool isWreck = unit.isImmune;  // a defeated mecha stays on the board as a wreck
   const bool isTitansGame = unit.game.session.gameMode == bridge::mode::TITAN;
   return isCloakedEnemy || isWreck || isTitansGame;
 }
