@@ -87,7 +87,7 @@ std::optional<runtime::Record> Requests::unansweredCommand(const std::string& ca
   const bool is_this_command = decision && decision->cmd == category + ".commands" &&
                                runtime::member(decision->params, "command") == cmd;
   if (!is_this_command) return std::nullopt;
-  return decision->params;
+  return std::make_optional(decision->params);  // a plain record could be converted in two ways
 }
 
 // The session
