@@ -87,8 +87,8 @@ int runInWindow(StartOptions options, const SceneFactory& createScene) {
   return exitCode;
 }
 
-// Writes the error to standard error. Programs with a window also show a message box, since the user may have
-// started them by an icon. `title` is the program's name.
+// Writes the error to standard error. Programs with a window also show a message box if there is a display,
+// since the user may have started them by an icon. `title` is the program's name.
 void reportError(const std::string& title, const std::exception& error, bool hasWindow) {
   std::string message = error.what();
   const bool isDisplayMissing = dynamic_cast<const NoDisplay*>(&error) != nullptr;
@@ -96,7 +96,7 @@ void reportError(const std::string& title, const std::exception& error, bool has
   std::cerr << title << ": " << message << std::endl;
 
   const bool isWrongOption = dynamic_cast<const WrongOption*>(&error) != nullptr;  // typed in a terminal
-  const bool needsMessageBox = hasWindow && !isWrongOption;
+  const bool needsMessageBox = hasWindow && !isWrongOption && !isDisplayMissing;
   if (!needsMessageBox) return;
   const std::string text = withLineBreaks(message);
   SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), text.c_str(), /*window=*/nullptr);

@@ -1,13 +1,21 @@
 #include "runtime/program.h"
 
+#include <SDL_messagebox.h>
 #include <gmock/gmock.h>
 
 #include <atomic>
 #include <cstdlib>
+#include <iostream>
 
 #include "http_server.h"
 #include "runtime/http_client.h"
 #include "runtime/image.h"
+
+// Replaces SDL's function in this program, so that no test opens a message box.
+int SDL_ShowSimpleMessageBox(Uint32, const char*, const char* text, SDL_Window*) {
+  std::cerr << "Message box: " << text << std::endl;
+  return 0;
+}
 
 namespace runtime {
 namespace {
