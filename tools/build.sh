@@ -4,11 +4,12 @@
 # Prints those packages of packages.txt that aren't installed.
 missing_packages() {
   local wanted installed
-  wanted=$(grep -v '^#' packages.txt | sort)  # without comments
+  wanted=$(grep -v '^#' packages.txt)  # without comments
   # dpkg-query prints lines such as "libpng-dev:amd64 installed". This keeps the names, without the architecture.
   installed=$(dpkg-query -W -f '${binary:Package} ${db:Status-Status}\n' 2>/dev/null |
-    sed -n 's/^\([^: ]*\)[^ ]* installed$/\1/p' | sort -u)
-  comm -23 <(echo "$wanted") <(echo "$installed")  # lines that are only in the first list
+    sed -n 's/^\([^: ]*\)[^ ]* installed$/\1/p')
+  # Prints the wanted lines that aren't among the installed ones. grep fails if there are none.
+  grep -vxF -f <(echo "$installed") <(echo "$wanted") || true
 }
 
 install_packages() {
