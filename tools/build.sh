@@ -1,6 +1,20 @@
 # Sourced by ./run and ./test: installs the packages that are missing (on Debian), then builds into build/.
 # Usage: . tools/build.sh   (expects the project's folder as current folder)
 
+# Fails if a character in the folder's path prevents a build, and warns if one makes it slow.
+check_path() {
+  local forbidden='[][#<>|;"\]'  # CMake can't build in paths with these characters
+  if [[ $PWD =~ $forbidden ]]; then
+    echo "Please rename the folder: because of the ${BASH_REMATCH[0]} in \"$PWD\", the game can't be built there."
+    return 1
+  fi
+
+  local unreadable="['&*?^\`]"  # ninja can't read paths with these characters in lists of dependencies
+  if [[ $PWD =~ $unreadable ]]; then
+    echo "Please rename the folder: because of the ${BASH_REMATCH[0]} in \"$PWD\", each start compiles everything again."
+  fi
+}
+
 # Prints those packages of packages.txt that aren't installed.
 missing_packages() {
   local wanted installed
@@ -63,15 +77,11 @@ count_compilers() {
 
 # The arguments go to `cmake --build`, such as: --target game
 build_morvane() {
+  check_path
   # File descriptor 6 is the folder src. Its lock prevents two builds at once.
   flock -n 6 || { echo "Another ./run or ./test is building; waiting for it."; flock 6; }
   install_packages
   set_up_build
-
-  local unreadable="['\"&;*?|<>^\`]"  # ninja can't read paths with these characters in lists of dependencies
-  if [[ $PWD =~ $unreadable ]]; then
-    echo "Please rename the folder: because of the ${BASH_REMATCH[0]} in \"$PWD\", each start compiles everything again."
-  fi
   cmake --build build -j "$(count_compilers)" "$@" 6>&-  # no program that it starts may keep the lock
 } 6<src
 
