@@ -55,7 +55,7 @@ struct LobbyFixture : testing::Test {
   std::vector<std::string> serverLog;
   // Additional rules for the server, with the secret that signs the logins of the sample devices' social
   // networks
-  const std::filesystem::path networkSecrets = projectFolder() / "tests/lobby/devices/rules.json";
+  const std::filesystem::path networkSecrets = applicationFolder() / "assets/data/home_server.json";
   std::unique_ptr<server::Rules> rules =
       std::make_unique<server::Rules>(applicationFolder() / "assets", networkSecrets);
   std::unique_ptr<server::GameServer> server;

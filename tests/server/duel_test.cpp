@@ -1412,7 +1412,7 @@ TEST_F(DuelTest, PlayersMeetOnlyInTheirOwnOrTheNextLeague) {
 // On the server that ./run starts, friends can also meet if their leagues have no map in common.
 TEST_F(DuelTest, FriendsMeetInAllLeagues) {
   const server::Rules friendsRules(applicationFolder() / "assets",
-                                   projectFolder() / "tests/lobby/devices/rules.json");
+                                   applicationFolder() / "assets/data/home_server.json");
   closeAllClients();
   restartServer({.port = 0}, friendsRules);
   Client &novice = logIn("novice"), &veteran = logIn("veteran");
