@@ -33,26 +33,9 @@ static auto passingTextTo(HTTP::TextCallback callback) {
   };
 }
 
-// Returns whether the URL belongs to this host, whatever its port and path are. `hostUrl` is such as
-// "http://localhost".
-static bool hasHost(std::string_view url, std::string_view hostUrl) {
-  if (!url.starts_with(hostUrl)) return false;
-  std::string_view rest = url.substr(hostUrl.size());  // such as ":7780/images"
-  const bool hasPort = rest.starts_with(':');
-  if (hasPort) {
-    rest.remove_prefix(1);
-    // Only digits belong to the port: in "http://127.0.0.1:80@example.org", the host is example.org.
-    while (!rest.empty() && rest.front() >= '0' && rest.front() <= '9') rest.remove_prefix(1);
-  }
-  const bool hasPath = rest.starts_with('/');
-  return rest.empty() || hasPath;
-}
-
-bool HTTP::isEncryptedOrLocal(std::string_view url) {
+bool HTTP::isEncryptedOrLocal(const std::string& url) {
   const bool isEncrypted = url.starts_with("https://");
-  if (isEncrypted) return true;
-  return hasHost(url, "http://127.0.0.1") || hasHost(url, "http://localhost") ||
-         hasHost(url, "http://[::1]");  // all of them are this machine
+  return isEncrypted || runtime::isOnThisMachine(url);
 }
 
 // Appends a query such as "name=Anna" to the URL, which may have one already.

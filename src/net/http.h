@@ -5,7 +5,6 @@
 #include <map>
 #include <optional>
 #include <string>
-#include <string_view>
 
 #include "runtime/http_client.h"
 #include "runtime/record.h"
@@ -19,7 +18,7 @@ class HTTP {
       : application_(application), client_(client) {}
 
   // Whether nobody else can read what is sent to this URL
-  static bool isEncryptedOrLocal(std::string_view url);
+  static bool isEncryptedOrLocal(const std::string& url);
 
   // Called with the answer's text, which isn't set after a failure.
   using TextCallback = std::function<void(const std::optional<std::string>& answer)>;

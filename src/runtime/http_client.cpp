@@ -15,6 +15,25 @@ bool IgnoringCase::operator()(const std::string& a, const std::string& b) const 
   return strcasecmp(a.c_str(), b.c_str()) < 0;
 }
 
+// Returns the host of a URL, such as "play.example.org"; "" if the URL is invalid.
+static std::string hostOf(const std::string& url) {
+  const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> parts(curl_url(), curl_url_cleanup);
+  curl_url_set(parts.get(), CURLUPART_URL, url.c_str(), /*flags=*/0);
+  char* text = nullptr;  // stays null if the URL is invalid
+  curl_url_get(parts.get(), CURLUPART_HOST, &text, /*flags=*/0);
+  std::string host = text ? text : "";
+  curl_free(text);
+  return host;
+}
+
+bool isOnThisMachine(const std::string& url) {
+  const std::string host = hostOf(url);
+  if (host == "localhost" || host == "[::1]") return true;
+  // 127.0.0.1.example.org is a different machine.
+  const bool isNumeric = host.find_first_not_of("0123456789.") == host.npos;
+  return isNumeric && host.starts_with("127.");
+}
+
 // One request and its response. Lives until the network has finished with it.
 struct HttpCall::Exchange {
   Exchange(Network& network, std::shared_ptr<void> connections, HttpRequest request,
@@ -57,6 +76,8 @@ HttpCall::Exchange::Exchange(Network& network, std::shared_ptr<void> connections
   set(CURLOPT_MAXREDIRS, 10L);
   set(CURLOPT_QUICK_EXIT, 1L);       // cancelling doesn't wait for a DNS lookup
   set(CURLOPT_ACCEPT_ENCODING, "");  // accepts every compression that libcurl supports
+  // The user's proxy, which libcurl finds in variables such as `http_proxy`, can't reach this machine.
+  if (isOnThisMachine(this->request.url)) set(CURLOPT_PROXY, "");
   if (this->request.method != "GET") setBody();
   setHeaders();
 

@@ -32,6 +32,9 @@ struct HttpAnswer {
   std::string body;
 };
 
+// Whether the URL's host is this machine, such as "http://localhost:7780"
+bool isOnThisMachine(const std::string& url);
+
 // A pending request, held by its sender. Destroying this cancels the request, and its callback is never
 // called.
 class HttpCall {

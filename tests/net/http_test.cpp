@@ -31,12 +31,12 @@ struct HttpTest : Peer {
 
 TEST(HttpAddressTest, OnlyHttpsAndThisMachineAreSafeForLogins) {
   for (const char* safe : {"https://example.org", "http://localhost", "http://127.0.0.1:80",
-                           "http://127.0.0.1/a@b", "http://[::1]:7780/selector/"}) {
+                           "http://127.0.0.1/a@b", "http://127.0.1.1/", "http://[::1]:7780/selector/"}) {
     EXPECT_TRUE(net::HTTP::isEncryptedOrLocal(safe)) << safe;
   }
-  for (const char* unsafe :
-       {"http://example.org", "http://localhost.example.org", "http://127.0.0.1@example.org",
-        "http://127.0.0.1:80@example.org", "http://localhost:password@example.org/"}) {
+  for (const char* unsafe : {"http://example.org", "http://localhost.example.org",
+                             "http://127.0.0.1.example.org", "http://127.0.0.1@example.org",
+                             "http://127.0.0.1:80@example.org", "http://localhost:password@example.org/"}) {
     EXPECT_FALSE(net::HTTP::isEncryptedOrLocal(unsafe)) << unsafe;
   }
 }

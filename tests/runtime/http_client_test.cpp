@@ -112,6 +112,18 @@ TEST_F(HttpClientTest, httpClientFollowsRedirects) {
   EXPECT_EQ(answer.headers.count("X-Old"), 0u) << "only the last response's headers should be returned";
 }
 
+// The test's server is also the proxy. Proxies get the whole URL instead of its path.
+TEST_F(HttpClientTest, onlyRequestsToOtherMachinesUseTheProxy) {
+  setenv("http_proxy", server.url("").c_str(), /*overwrite=*/1);
+  unsetenv("no_proxy");
+  unsetenv("NO_PROXY");
+  sendAndAwaitAnswer({.url = server.url("/here")});
+  sendAndAwaitAnswer({.url = "http://pictures.example/there"});
+  unsetenv("http_proxy");
+  EXPECT_THAT(receivedRequests,
+              ElementsAre(StartsWith("GET /here "), StartsWith("GET http://pictures.example/there ")));
+}
+
 TEST_F(HttpClientTest, httpClientRejectsOtherProtocolsEvenInRedirects) {
   redirects = {{"/redirect", "file:///etc/hostname"}};
   const std::pair<std::string, std::string> cases[] = {
