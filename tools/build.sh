@@ -1,4 +1,4 @@
-# Sourced by ./run and ./test: installs the packages that are missing (on Debian), then builds into build/.
+# Sourced by ./run and ./test: installs the packages that are missing (on Debian and Ubuntu), then builds into build/.
 # Usage: . tools/build.sh   (expects the project's folder as current folder)
 
 # Fails if a character in the folder's path prevents a build, and warns if one makes it slow.
@@ -60,10 +60,16 @@ set_up_build() {
   if [ -f build/build.ninja ]; then
     # -ef: is the same folder as
     if [ "$(cached CMAKE_HOME_DIRECTORY)" -ef . ] && [ -d "$(cached CMAKE_ROOT)" ]; then return; fi
-    rm -f build/build.ninja  # CMake creates it last, so the next start tries again if CMake fails
   fi
+
+  mkdir -p build  # if the project's folder is read-only, this says so
+  # CMake creates build.ninja last, so the next start tries again if CMake fails.
+  rm -rf build/build.ninja build/CMakeCache.txt build/CMakeFiles
   local messages  # only shown if this fails
-  messages=$(cmake --fresh --preset default 2>&1) || { echo "$messages"; return 1; }
+  if messages=$(cmake --preset default 2>&1); then return; fi
+  echo "$messages"
+  command -v apt-get >/dev/null || echo "docs/other-systems.md lists the packages that the game needs."
+  return 1
 }
 
 # Prints how many compilers may run at the same time: one for each processor, if each has 1 GB of free memory.
