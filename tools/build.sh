@@ -72,11 +72,29 @@ set_up_build() {
   return 1
 }
 
+# Prints the memory limits that apply to this process, in bytes: those of its control group, such as a container, and of the
+# groups around it.
+memory_limits() {
+  # This file has lines such as "0::/user.slice/session-2.scope", or "4:memory:/docker/3fa9" on older systems.
+  sed -n 's|^0::|/sys/fs/cgroup|p; s|^[0-9]*:memory:|/sys/fs/cgroup/memory|p' /proc/self/cgroup |
+    while read -r group; do
+      # Goes up through all folders. In a container, the topmost one can be its own group.
+      while [ -n "$group" ]; do
+        grep -hs '[0-9]' "$group"/memory.{max,limit_in_bytes} || true  # without "max", which means unlimited
+        group=${group%/*}
+      done
+    done
+}
+
 # Prints how many compilers may run at the same time: one for each processor, if each has 1 GB of free memory.
 count_compilers() {
-  local processors gigabytes
+  local processors gigabytes limit
   processors=$(nproc)
   gigabytes=$(awk '/^MemAvailable:/ { print int($2 / 1000000) }' /proc/meminfo)
+  for limit in $(memory_limits); do
+    local allowed=$((limit / 1000000000 - 1))  # 1 GB less, since `bake` needs more than a compiler
+    if ((allowed < gigabytes)); then gigabytes=$allowed; fi
+  done
   if ((gigabytes < 1)); then gigabytes=1; fi
   echo $((gigabytes < processors ? gigabytes : processors))
 }

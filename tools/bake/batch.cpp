@@ -66,8 +66,10 @@ void runInParallel(size_t count, const std::function<void(size_t)>& call) {
       call(index);
     }
   };
+  // More threads could need too much memory, such as in a container on a large server.
+  constexpr unsigned maxThreads = 8;
   const unsigned numCores = std::thread::hardware_concurrency();  // 0 if unknown
-  const unsigned numThreads = std::max(1u, numCores);
+  const unsigned numThreads = std::clamp(numCores, 1u, maxThreads);
   std::vector<std::jthread> threads;
   for (unsigned i = 0; i < numThreads; ++i) threads.emplace_back(work);
   // The destructors of the threads wait until all work is done.

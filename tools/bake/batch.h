@@ -19,5 +19,5 @@ struct Product {
 int makeProducts(const std::vector<Product>& products, const std::filesystem::path& folder,
                  const std::filesystem::path& recordFile);
 
-// Calls a function with 0 to count - 1, on all processors. It must not throw.
+// Calls a function with 0 to count - 1, on up to eight processors. It must not throw.
 void runInParallel(std::size_t count, const std::function<void(std::size_t)>& call);
