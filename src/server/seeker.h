@@ -7,6 +7,8 @@
 
 namespace server {
 
+class Rules;
+
 struct Seeker {
   std::string player;
   int version;       // of the client's gameplay rules
@@ -19,9 +21,8 @@ struct Seeker {
   std::string clientRun = {};      // identifies the client program from its start until it is closed
 
   bool hasSameRules(const Seeker& other) const;  // and the same cards
-  // `allLeaguesMeet` is the rule of this name.
-  bool isMatchFor(const Seeker& other, bool allLeaguesMeet) const;
-  std::vector<std::string> commonMaps(const Seeker& other) const;
+  // Returns the maps on which these two players can meet; an empty list if they can't meet.
+  std::vector<std::string> mapsToMeet(const Seeker& other, const Rules& rules) const;
 };
 
 }  // namespace server
