@@ -710,7 +710,7 @@ TEST_F(DuelsTest, duelIsCalledOffIfTheOpponentLeavesDuringAServerFailure) {
   startServer();
   wait(60s);  // the time in which players can reconnect
   EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(anna); }));
-  EXPECT_TRUE(waitForText(anna, "The duel didn't take place: nobody has won or lost."));
+  EXPECT_TRUE(waitForText(anna, "The duel has been called off: nobody has won or lost."));
   EXPECT_EQ(playedDuels(anna), 0);
   EXPECT_EQ(anna.coins(), coins);
 }

@@ -29,8 +29,8 @@ void Duels::showLastDuel(const std::string& uuid, std::function<void()> on_close
 static core::Text whyNobodyHasWon(const Record& answer) {
   const bool is_called_off = member(answer, "called_off") == true;
   if (!is_called_off) {
-    return {"Дуэль не состоялась: никто не победил и никто не проиграл.",
-            "The duel didn't take place: nobody has won or lost."};
+    return {"Дуэль отменена: никто не победил и никто не проиграл.",
+            "The duel has been called off: nobody has won or lost."};
   }
   const bool is_last_warning = member(answer, "is_last") == true;
   if (!is_last_warning) {
