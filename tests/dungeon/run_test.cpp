@@ -125,6 +125,15 @@ TEST_F(RunTest, potionsHealAndWeaponsStrengthenTheHero) {
   EXPECT_THAT(room().consumables.items(), IsEmpty());
 }
 
+TEST_F(RunTest, weaponsDontGetWeakerInEasyRuns) {
+  configuration["difficulty"] = 0.2;
+  drawRoom({"@W"});
+  enterDungeon();
+  room().consumables.AddWeapon(cell('W').position());
+  walkTo('W');
+  EXPECT_EQ(hero().power, heroKnightPower + heroKnightPower / 2);
+}
+
 TEST_F(RunTest, eachWeaponThatTheHeroTakesCanBeHeard) {
   drawRoom({"@VW"});
   enterDungeon();
