@@ -99,4 +99,14 @@ TEST_F(FiguresTest, enemiesAreStrongerInDifficultRuns) {
   EXPECT_EQ(enemy().power, 2 * enemyKnightPower);
 }
 
+TEST_F(FiguresTest, eachHitTakesAtLeastOnePointInEasyRuns) {
+  configuration["difficulty"] = 0.15;  // the enemy's power would be 0.75
+  drawRoom({"@k"});
+  enterDungeon();
+  enemy().health = 1000;
+  const int health = hero().health;
+  attack(enemy());  // the enemy hits back
+  EXPECT_EQ(health - hero().health, 1);
+}
+
 }  // namespace battle

@@ -23,7 +23,8 @@ DungeonEnemy::DungeonEnemy(Game& game, Room& room, const CardInfo& card, const D
 void DungeonEnemy::SetStrength() {
   const Dungeon& dungeon = room.mode.dungeon;
   const int roomIndex = room.mode.roomIndex();
-  power = static_cast<int>(stat.damage * dungeon.powerScale(roomIndex));
+  const int scaledPower = static_cast<int>(stat.damage * dungeon.powerScale(roomIndex));
+  power = std::max(1, scaledPower);  // otherwise the first enemies of easy runs would hit for 0
 
   const double basicHealth = stat.hp * stat.hp_mult;  // stat.health() is already truncated
   const int scaledHealth = static_cast<int>(basicHealth * dungeon.healthScale(roomIndex));
