@@ -406,11 +406,23 @@ struct DungeonTest : OperationsTest {
         "misc: exit_dungeon",
         {{"boss_defeated", true}, {"mobs_defeated", beatenEnemies}, {"chest_received", true}});
   }
-  // Enters until a run has this room, such as "boss_encounter_room", and takes all loot.
+  // Enters until a run has this room, such as "boss_encounter_room".
+  Record enterRunWith(const char* room) {
+    Record run = enter();
+    while (run[room] == noRoom) run = enter();
+    return run;
+  }
+  // Completes a run that has this room, and takes all loot.
   void completeRunWith(const char* room) {
-    while (enter()[room] == noRoom) continue;
+    enterRunWith(room);
     skipTime(15s);  // in shorter runs, nobody can beat the boss or find the chest
     exitWithAllLoot(/*beatenEnemies=*/10);
+  }
+  // Lets the player know all recipes that can be found in the dungeon, except for that of `unknownCard`.
+  void learnAllRecipes(const std::string& unknownCard = "") {
+    std::vector<std::string> recipes = rules().items.fuse2_cards;
+    std::erase(recipes, unknownCard);
+    editUser("anna", {{"fuse2_recipes", runtime::join(recipes, ";")}});
   }
 };
 
@@ -448,6 +460,30 @@ TEST_F(DungeonTest, EachBossGuardsAnotherRecipe) {
 
   const std::string savedRecipes = savedUser("anna")["fuse2_recipes"];
   EXPECT_THAT(runtime::split(savedRecipes, ";"), testing::UnorderedElementsAreArray(allRecipes));
+}
+
+TEST_F(DungeonTest, BossesGuardAChestIfThePlayerKnowsAllRecipes) {
+  joinAnyClan();
+  learnAllRecipes();
+  const Record run = enterRunWith("boss_encounter_room");
+  EXPECT_EQ(run["boss_reward"], "chest");
+  EXPECT_THAT(rules().items.fuse2_cards, Contains(run["target_recipe"])) << "this card is the boss";
+
+  skipTime(15s);  // in shorter runs, nobody can beat the boss
+  const Record loot = exitWithAllLoot(/*beatenEnemies=*/10);
+  EXPECT_EQ(loot["chest_reward_amount"], 15) << "even if the run also has a treasure room";
+  EXPECT_EQ(savedUser("anna")["scrolls"], 15);
+  EXPECT_FALSE(loot.contains("recipe_reward"));
+}
+
+// After its revival, the phoenix hits with full strength, whatever the difficulty.
+TEST_F(DungeonTest, RunsWithThePhoenixAreLessDifficult) {
+  joinAnyClan();
+  learnAllRecipes(/*unknownCard=*/"c_red_phoenix");
+  Record runWithoutBoss = enter();
+  while (runWithoutBoss["boss_encounter_room"] != noRoom) runWithoutBoss = enter();
+  const double usualDifficulty = runWithoutBoss["difficulty"];
+  EXPECT_EQ(enterRunWith("boss_encounter_room")["difficulty"], 0.45 * usualDifficulty);
 }
 
 TEST_F(DungeonTest, BossAndChestAreInDifferentRooms) {
