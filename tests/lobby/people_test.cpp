@@ -364,6 +364,23 @@ TEST_F(PeoplePlay, LostMessageToTheSupportCanBeSentAgain) {
   EXPECT_FALSE(contactSupport.enabled()) << "players can only send a message every 20 hours";
 }
 
+TEST_F(PeoplePlay, EmptyMessageToTheSupportIsntSent) {
+  Device& anna = logIn("anna");
+  const Dialog_Support& message = anna.client->dialogs.get<Dialog_Support>();
+  const gui::Button& contactSupport = anna.client->dialogs.get<Dialog_Settings>().btn_support;
+  anna.client->navigator.showSettings();
+  wait(1s);
+  tap(anna, contactSupport);
+  wait(1s);
+
+  tap(anna, message.btn_send);
+  EXPECT_THAT(playingSounds(anna), testing::Contains(testing::HasSubstr("gui_cancel")));
+  wait(1s);
+  EXPECT_TRUE(dialogIsOpen<Dialog_Support>(anna));
+  EXPECT_TRUE(message.lbl_text.hasFocus()) << "she should be able to type at once";
+  EXPECT_TRUE(contactSupport.enabled()) << "she can still write today";
+}
+
 // The server's first season is the month in which it started, and the test's clock shows November 2023.
 TEST_F(PeoplePlay, TheRankingShowsThePlayerAndOthers) {
   checksNextLogin = false;  // it would show Ben's new rating, which his running game doesn't know
