@@ -14,6 +14,7 @@
 #include "lobby/screens/screen_trophies.h"
 #include "lobby_fixture.h"
 #include "platform/local_extension.h"
+#include "runtime/image.h"
 #include "server/mail.h"
 
 namespace lobby {
@@ -379,6 +380,18 @@ TEST_F(PeoplePlay, EmptyMessageToTheSupportIsntSent) {
   EXPECT_TRUE(dialogIsOpen<Dialog_Support>(anna));
   EXPECT_TRUE(message.lbl_text.hasFocus()) << "she should be able to type at once";
   EXPECT_TRUE(contactSupport.enabled()) << "she can still write today";
+}
+
+// Without a social network, players have one of the game's own pictures.
+TEST_F(PeoplePlay, SettingsShowThePlayersPicture) {
+  Device& anna = logIn("anna");
+  anna.client->navigator.showSettings();
+  wait(1s);
+  const auto& settings = anna.client->dialogs.get<Dialog_Settings>();
+  const auto& avatar = dynamic_cast<const runtime::Image&>(settings.displayObject("avatar"));
+  const runtime::TexturePtr questionMark = anna.client->gui.picture("asset_gui_default_avatar_png");
+  const bool showsQuestionMark = avatar.texture->picture() == questionMark->picture();
+  EXPECT_FALSE(showsQuestionMark);
 }
 
 // The server's first season is the month in which it started, and the test's clock shows November 2023.

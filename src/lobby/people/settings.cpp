@@ -38,7 +38,8 @@ void Settings::fillDialog() {
   const GameSession& session = *client_.session;
   Dialog_Settings::State state;
   state.qvuid = session.user.qvuid();
-  state.avatar_url = session.user_profile.pic_normal_url;
+  const std::string& chosen_avatar = session.user.personalData().avatar_url;
+  state.avatar_url = platform::StaticConfig::GetAvatarUrl(state.qvuid, chosen_avatar);
   state.has_community = !launcher.currentAccount()->community_uri.empty();
   state.can_switch = launcher.accounts().size() > 1;
   state.can_ask_support = support_.canSendTicket();
