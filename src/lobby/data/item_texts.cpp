@@ -207,7 +207,8 @@ class ItemTexts {
     constexpr Text effect{"Мгновенно поднимает ваш рейтинг до %1 и переводит в наивысшую лигу «%2»!",
                           "Instantly raises your rating to %1 and takes you to the %2 League!"};
     const std::vector<std::uint32_t>& thresholds = variables_.league_thresholds;
-    const std::uint32_t rating = thresholds.empty() ? 0 : thresholds.back();
+    const std::uint32_t highest_threshold = thresholds.empty() ? 0 : thresholds.back();
+    const std::string rating = core::FormatPrice(highest_threshold);  // such as "2 500"
     const std::string_view league = language_.tr(LeagueType::names[LeagueType::TOP_LEAGUE]);
     InventorySKU& package = *items_.find(platform::StaticConfig::RATINGPACK_ID);
     package.description = language_.tr(effect, {rating, league});

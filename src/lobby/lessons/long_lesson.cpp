@@ -75,7 +75,7 @@ static constexpr Step steps[] = {
      .control = [](Client& client) -> DisplayObject* {
        return &client.screens.get<Screen_Deck>().btn_weapons;
      }},
-    {.tip = {"А здесь лежат золотые карты.", "And here are your golden cards."},
+    {.tip = {"А здесь лежат золотые карты.", "And here are the golden cards."},
      .control = [](Client& client) -> DisplayObject* {
        return &client.screens.get<Screen_Deck>().btn_special;
      }},
