@@ -45,6 +45,8 @@ struct AchievementsSet {
                                                          {"значки", "badges"},
                                                          {"медали", "medals"},
                                                          {"ордена", "insignia"}}};
+  static_assert(row_titles.size() * COLUMNS == ACHIEVEMENTS_NUM, "players can't see all achievements");
+  static_assert(ACHIEVEMENTS_NUM <= 32, "the players' masks have 32 bits");
 
   // Players who have collected an achievement's reward own an item that says so. These return the item's id.
   static std::string rewardOf(std::uint32_t bit_index);
