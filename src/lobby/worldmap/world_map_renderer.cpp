@@ -119,26 +119,31 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
 
 // Called for each part of the map that is drawn.
 void WorldMapRenderer::fill(const runtime::Rectangle& area) {
-  const Color white = gpu::DynamicQuadBatch::white;
-  const Color grey = HexColor::ToARGB8888(0xCCCCCC);
-  const Color light_red = HexColor::ToARGB8888(0xC48C84);  // the colour of the land remains visible
-  const Color light_blue = HexColor::ToARGB8888(0xCCDDEE);
-  // By the cell's state: unknown, misty, discoverable, blocked by a boss, discovered
-  const Color tints[]{white, grey, tintOfOpenCells(), light_red, white};
   forEachCell(area, [&](int col, int row, const Cell* cell, Point center) {
     const bool is_land_visible = !isAmongClouds(col, row);
-    if (is_land_visible) {
-      Color tint = cell ? tints[cell->state] : white;
-      const bool is_snow_under_chest =
-          cell && cell->setting_id == Cell::SETTING_SNOW && hasVisibleChest(*cell);
-      if (is_snow_under_chest) tint = light_blue;  // otherwise the chest's light would make it plain white
-      appendGround(cell, center, tint);
-    }
+    if (is_land_visible) appendGround(cell, center, tintOfLand(cell));
     if (cell) fillCell(*cell, col, row, center);
   });
 
   const bool has_goblin = object_ && goblin_;  // the caller can remove the object at any time
   if (has_goblin) goblins_.appendQuad(goblin_->currentFrame(), centerOf(object_->cell));
+}
+
+// `cell` is null beyond the map.
+WorldMapRenderer::Color WorldMapRenderer::tintOfLand(const Cell* cell) const {
+  const Color white = gpu::DynamicQuadBatch::white;  // leaves the land as it is
+  if (!cell) return white;
+  if (cell->state == Cell::STATE_MISTYFOG) return HexColor::ToARGB8888(0xCCCCCC);  // grey
+  if (cell->state == Cell::STATE_DISCOVERABLE) return tintOfOpenCells();
+  if (cell->state == Cell::STATE_DISCOVERABLE_LOCKED) {
+    constexpr runtime::Rgb light_red = 0xC48C84;  // the colour of the land remains visible
+    return HexColor::ToARGB8888(light_red);
+  }
+
+  // The light of a chest would make snow plain white.
+  const bool is_snow = cell->setting_id == Cell::SETTING_SNOW;
+  if (is_snow && hasVisibleChest(*cell)) return HexColor::ToARGB8888(0xCCDDEE);  // light blue
+  return white;
 }
 
 // Called once a frame. Returns true if cells have changed, or if the goblin has been removed.

@@ -29,6 +29,7 @@ class WorldMapRenderer : public HexMapRenderer {
  private:
   bool detectChanges() override;
   void fill(const runtime::Rectangle& area) override;
+  Color tintOfLand(const core::Cell* cell) const;
   bool isAmongClouds(int col, int row) const;  // true if clouds cover the cell and all six neighbours
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center);
   void fillDiscoveredCell(const core::Cell& cell, runtime::Point center);
