@@ -1,6 +1,5 @@
 // Plays battles without a window and prints what happens, one JSON object per line.
 #include <cstring>
-#include <fstream>
 #include <iostream>
 
 #include "peers.h"
@@ -54,13 +53,6 @@ Options readOptions(const std::vector<std::string>& words) {
   return options;
 }
 
-duel::Record readScenario(const std::string& path) {
-  if (path.empty()) return duel::Record::parse(std::cin);
-  std::ifstream file(path);
-  if (!file) throw duel::Failure(path + " can't be read");
-  return duel::Record::parse(file);
-}
-
 int playOnBothDevices(const duel::Library& library, const duel::Record& scenario) {
   try {
     duel::playPeers(library, scenario, std::cout);
@@ -80,7 +72,7 @@ int play(const Options& options) {
     return differences > 0 ? 1 : 0;
   }
 
-  const duel::Record scenario = readScenario(options.scenarioFile);
+  const duel::Record scenario = duel::readScenario(options.scenarioFile);
   if (options.withRandomPlayer) {
     const int failures = duel::playPractices(library, scenario, options.practices, options.seed, std::cout);
     return failures > 0 ? 1 : 0;

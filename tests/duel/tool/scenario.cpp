@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <fstream>
+#include <iostream>
 #include <mutex>
-#include <ostream>
 #include <thread>
 #include <utility>
 
@@ -127,6 +128,15 @@ bool mayHideCorners(const CardObjectUnit& unit) {
 }
 
 }  // namespace
+
+Record readScenario(const std::string& path) {
+  const bool isFile = !path.empty();
+  std::ifstream file(path);
+  if (isFile && !file) throw Failure(path + " can't be read");
+  Record scenario = Record::parse(isFile ? file : std::cin);
+  if (scenario.is_array()) throw Failure("this is a list of scenarios, but only one of them can be played");
+  return scenario;
+}
 
 int sideOf(const Record& record) {
   const Record& side = needed(record, "side");

@@ -26,6 +26,9 @@ struct Failure : std::runtime_error {
 // Sides, as the game in the arena numbers them
 constexpr int playerSide = 0, opponentSide = 1;
 
+// Reads a scenario from a file, or from standard input if `path` is empty. Throws Failure if it is a list of
+// scenarios, as in `tests/duel/scenarios`.
+Record readScenario(const std::string& path);
 int sideOf(const Record& record);  // throws Failure for anything but 0 and 1
 bridge::Session sessionOf(const Record& scenario, const Library& library);
 

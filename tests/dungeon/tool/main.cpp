@@ -1,6 +1,5 @@
 // Plays the dungeon without a window and prints what happens, one JSON object per line.
 #include <algorithm>
-#include <fstream>
 #include <iostream>
 #include <optional>
 
@@ -62,13 +61,6 @@ std::optional<Options> readOptions(const std::vector<std::string>& words) {
   return options;
 }
 
-crawl::Record readScenario(const std::string& path) {
-  if (path.empty()) return crawl::Record::parse(std::cin);
-  std::ifstream file(path);
-  if (!file) throw crawl::Failure(path + " can't be read");
-  return crawl::Record::parse(file);
-}
-
 // Returns the exit code of the program.
 int play(const std::vector<std::string>& words) {
   const std::optional<Options> options = readOptions(words);
@@ -85,7 +77,7 @@ int play(const std::vector<std::string>& words) {
         crawl::playRuns(library, options->runs, options->seed, options->style, std::cout, options->terms);
     return failures > 0 ? 1 : 0;
   }
-  crawl::playRoom(library, readScenario(options->scenarioFile), std::cout, options->film);
+  crawl::playRoom(library, duel::readScenario(options->scenarioFile), std::cout, options->film);
   return 0;
 }
 
