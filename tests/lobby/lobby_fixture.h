@@ -68,6 +68,7 @@ struct LobbyFixture : testing::Test {
   // views under test.
   bool hasDailyBonus = true;
   std::string language = "en";  // for devices that start later
+  double dotsPerInch = 0;       // of their displays; 0: the usual resolution
   bool checksNextLogin = true;  // at the test's end, compares the sessions with what new logins return
   bool hasStore = true, hasAdverts = false, sellsSubscriptions = false;
 
@@ -255,6 +256,7 @@ struct LobbyFixture : testing::Test {
     runtime::Device here;
     here.operatingSystem = system;
     here.language = language;
+    here.dotsPerInch = dotsPerInch;
     device.application = std::make_unique<runtime::Application>(
         runtime::Application::Options{.clock = deviceClock ? deviceClock : clock,
                                       .device = here,

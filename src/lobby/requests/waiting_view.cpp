@@ -33,6 +33,7 @@ bool WaitingView::isBoxShown() const { return client_.gui.displayList.has(box_);
 void WaitingView::showBox() {
   placeBox();
   box_.onShow();
+  resize_listener_ = client_.application.stage.resized.add([this] { placeBox(); });
 }
 
 // Shows the box in the middle of the stage. Called again after the window was resized.
@@ -71,7 +72,6 @@ void WaitingView::showFailure(bool refused, std::function<void()> on_closed) {
 void WaitingView::removeNotice() {
   client_.gui.sounds.Play("gui_click_close");
   pointer_filter_.remove();
-  resize_listener_.remove();
   client_.gui.displayList.remove(*shade_);
 }
 
@@ -110,6 +110,7 @@ bool WaitingView::isBlocked(const runtime::DisplayObject& object) const {
 
 void WaitingView::close() {
   close_listener_.remove();
+  resize_listener_.remove();
   input_block_.reset();
   if (is_dialog_grey_) {
     is_dialog_grey_ = false;
