@@ -111,6 +111,12 @@ const Position positions[] = {
      .strategy = TryToDefend,
      .moves = {"c_green_driad 4"},
      .session = cross},
+    {.shows = "an ogre wins ties, so the corner must be higher than the ogre's",
+     .board = {{2, player, "c_yellow_ogre", Corners{3, 3, 5, 3}}},
+     .hand = {"c_green_driad", "c_yellow_imp"},
+     .strategy = TryToDefend,
+     .moves = {"c_yellow_imp 0"},
+     .session = cross},
 
     // Assist
     {.shows = "a threatened unit gets the strongest neighbour that holds there",
@@ -152,6 +158,13 @@ const Position positions[] = {
      .hand = {"w_red_cleaver"},
      .strategy = TryToUseWeapon,
      .moves = {}},
+
+    // Golden cards
+    {.shows = "only smash is played on a unit under antimagic",
+     .board = {{6, player, "c_red_knight", usualCorners, "antimagic"}},
+     .hand = {"sp_green_toxin", "sp_red_smash"},
+     .strategy = TryToUseGold,
+     .moves = {"sp_red_smash 6"}},
 
     // Spells
     {.shows = "a spell weakens as many opponents as it can, and no own unit",
