@@ -204,6 +204,7 @@ TEST_F(DungeonWindowsTest, aLongPressExplainsASkillWithoutDisarmingIt) {
   EXPECT_EQ(game->gui.GetWindow<WindowPlask>()->settings.titleText, game->Text("DUNGEON_SKILL_0_0_NAME"));
   EXPECT_EQ(game->gui.GetWindow<WindowPlask>()->settings.titleType, WindowPlask::TitleType::plain)
       << "the box shouldn't celebrate a victory";
+  EXPECT_TRUE(game->gui.GetWindow<WindowPlask>()->settings.isInfoPlask) << "the box shouldn't ask a question";
 
   tapButton(button);
   EXPECT_EQ(mode().skills.armedSlot(), noSkill) << "a short tap should still disarm the skill";

@@ -195,6 +195,19 @@ TEST_F(HandTest, aTappedCardGoesToTheTappedCell) {
   expectConsistentHandAndDeck(handSize + deckSize - 1);
 }
 
+TEST_F(HandTest, theSelectedCardIsMarkedEvenDuringTheOpponentsTurn) {
+  startBattle();
+  const runtime::TexturePtr mark = game().texture("selection_frame");
+  const CardObject& card = *hand().list()[2];
+  hand().Block();  // called when the player's turn ends
+  EXPECT_FALSE(findImage(mark, hand()));
+
+  tap(card);
+  const runtime::Image* shownMark = findImage(mark, hand());
+  ASSERT_TRUE(shownMark);
+  EXPECT_EQ(shownMark->parent()->position(), card.position());
+}
+
 TEST_F(HandTest, unitsAreMarkedAsTargetsOnlyWhileAWeaponIsSelected) {
   startBattle();
   const int player = 0;

@@ -131,6 +131,20 @@ TEST_F(RaidTest, theSecondBoardOfARaidIsCentred) {
   EXPECT_TRUE(isBoardCentred());
 }
 
+TEST_F(RaidTest, eachRoundOfARaidIsAnnouncedWithItsRule) {
+  openBattle("raid");
+  const auto waitForText = [this](const std::string& text) {
+    return waitUntil([&] { return textsIn(gui()).find(text) != std::string::npos; });
+  };
+  ASSERT_TRUE(waitForText("ROUND 1"));
+  EXPECT_THAT(textsIn(gui()), testing::HasSubstr("ATTACK FROM THE LEFT OR RIGHT"));
+
+  ASSERT_TRUE(waitUntilPlayerCanPlay());
+  playFirstRound();
+  ASSERT_TRUE(waitForText("ROUND 2"));
+  EXPECT_THAT(textsIn(gui()), testing::HasSubstr("NOW FROM ABOVE OR BELOW"));
+}
+
 TEST_F(RaidTest, enemysCardsLieFaceDownUntilThePlayerHasPlacedAll) {
   openBattle("raid");
   ASSERT_TRUE(waitUntilPlayerCanPlay());

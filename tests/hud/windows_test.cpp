@@ -70,10 +70,26 @@ TEST_F(BoxTest, questionStaysOpenIfThePlayerTapsBesideItsButtons) {
   EXPECT_THAT(calls, IsEmpty()) << "the box should only call back if the player closes it";
 }
 
+// A box appears large and almost transparent.
+TEST_F(BoxTest, messageBoxShrinksAndBecomesOpaque) {
+  startBattle();
+  const WindowPlask& question = openQuestion();
+  wait(1.5);
+  const runtime::DisplayObject* yes = Taps::FindIn(question, yesButton);
+  ASSERT_TRUE(yes);
+  const runtime::DisplayObject& panel = *yes->parent();
+  EXPECT_EQ(panel.scaleX, 1);
+  EXPECT_EQ(panel.alpha, 1);
+}
+
+// The result of a battle is such a box.
 TEST_F(BoxTest, messageBoxCanCloseAfterATimeout) {
   startBattle();
   openNotice({.useAutoclosing = true});
-  wait(5);  // the timeout of 5 seconds only begins when the box has appeared
+  wait(0.4);
+  tap(closeButton);
+  EXPECT_THAT(calls, IsEmpty()) << "the player may still be tapping the board";
+  wait(4.5);  // the timeout of 5 seconds only begins when the box has appeared
   EXPECT_THAT(calls, IsEmpty());
   wait(3);
   EXPECT_THAT(calls, ElementsAre("closed"));
@@ -306,6 +322,24 @@ TEST_F(LogTest, descriptionIsHiddenWhenItsCardLeavesTheLog) {
 
   tap(firstEntry);  // now the pass, which a message box explains
   EXPECT_TRUE(gui().HasWindow<WindowPlask>()) << "the hidden description shouldn't take the tap";
+}
+
+TEST_F(LogTest, tappedPassOrSkippedTurnIsExplained) {
+  startBattle();
+  const int player = 0;
+  const auto textOfBox = [this] { return textsIn(*gui().GetWindow<WindowPlask>()); };
+  gui().turnLog.AddPass(player);
+  tap(firstEntry);
+  ASSERT_TRUE(gui().HasWindow<WindowPlask>());
+  EXPECT_THAT(textOfBox(), HasSubstr("YOU CHOSE TO PASS YOUR TURN"));
+  wait(1.5);
+  tap(closeButton);
+  wait(1);
+
+  gui().turnLog.AddSkippedTurn(player);
+  tap(secondEntry);
+  ASSERT_TRUE(gui().HasWindow<WindowPlask>());
+  EXPECT_THAT(textOfBox(), HasSubstr("YOUR TIME IS UP"));
 }
 
 // Emotes
