@@ -732,7 +732,12 @@ TEST_F(HiddenPictureTest, PictureHiddenForALongTimeIsFreedIfMemoryIsShort) {
 TEST_F(HiddenPictureTest, HiddenPictureIsntFreedWhileThereIsEnoughMemory) {
   constexpr int oneMegabyte = 1 << 20;  // far more than the two pictures of 8 x 8 pixels need
   application.window()->pictureMemory = oneMegabyte;
-  runTurns(1);
+  // Pictures that no longer exist need no memory. Each of these takes more than a tenth of a megabyte.
+  for (int i = 0; i < 10; ++i) {
+    Image& formerImage = stage.make<Image>(plain(200, 200, blue));
+    runTurns(1);
+    formerImage.removeFromParent();
+  }
   hideAndShowAgain(/*turnsBetween=*/1000);
   EXPECT_EQ(timesDecoded, 1) << "a freed picture would be decoded a second time";
 }
