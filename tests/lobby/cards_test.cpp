@@ -216,6 +216,19 @@ TEST_F(CardsTest, ADragOnACardScrollsTheDeck) {
       << "the cards should follow the finger for at least half of its way";
 }
 
+// Beside the deck, there is a mark for each group of cards. A tap on it scrolls to the group.
+TEST_F(CardsTest, TheMarkOfTheShownCardsIsHighlighted) {
+  Device& anna = logInWithPlenty();
+  const Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
+  wait(1s);
+  const gui::PageNavigationWidget& marks = screen.child("wg_pages");
+  EXPECT_EQ(marks.pageOnStage(), 0);
+
+  tap(anna, marks.childAt(2));
+  wait(1s);
+  EXPECT_EQ(marks.pageOnStage(), 2);
+}
+
 // The player has three copies of a golden card, and one of them is in the deck. In the card's dialog, the
 // player first turns one copy into scrolls, and then all others.
 TEST_F(CardsTest, AGoldenCardTurnedIntoScrollsLeavesTheDeck) {

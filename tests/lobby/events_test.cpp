@@ -10,6 +10,7 @@
 #include "lobby/events/goblin_riddle.h"
 #include "lobby/events/goblins.h"
 #include "lobby/rewards.h"
+#include "lobby/screens/screen_lobby.h"
 #include "lobby/screens/screen_warlock_event.h"
 #include "runtime/text.h"
 #include "tests/lobby/lobby_fixture.h"
@@ -75,6 +76,25 @@ struct EventsTest : LobbyFixture {
   }
   static bool isShard(const std::string& item) { return item.starts_with("shrd_"); }
 };
+
+TEST_F(EventsTest, eachWeeklyEventIsOpenedFromTheHomeScreen) {
+  const auto tapNotification = [this](const std::string& event) {
+    const NotificationBar& bar = client().screens.get<Screen_Lobby>().notification_bar;
+    const std::vector<std::string> notifications = bar.shownNotifications();
+    const auto found = std::ranges::find(notifications, event);
+    ASSERT_NE(found, notifications.end()) << event << " should be on the home screen";
+    const auto index = found - notifications.begin();
+    click(bar.childAt(static_cast<int>(index)));
+  };
+  startEvent("GOBLINS");
+  tapNotification("GOBLINS");
+  EXPECT_TRUE(waitForDialog<Dialog_WeeklyEventGoblin>(*device));
+  closeGame(*device);
+
+  startEvent("WARLOCK");
+  tapNotification("WARLOCK");
+  EXPECT_TRUE(waitForScreen<Screen_WarlockEvent>(*device));
+}
 
 constexpr OffsetCoord emptyCell{30, 30};
 

@@ -13,6 +13,7 @@
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "tests/host/random_taps.h"
+#include "tests/shown.h"
 
 namespace lobby {
 namespace {
@@ -111,7 +112,10 @@ struct TutorialTest : LobbyFixture {
       if (hasEndedByItself && !hasFingers) continue;
       stepsWithTap.insert(step);
       if (!hasFingers) resizeWindowAtSomeSteps(step);
-      const Milliseconds holdingTime = stepAfterPause == readCard ? 1500ms : 50ms;
+      const bool needsLongPress = stepAfterPause == readCard;
+      const bool asksForLongPress = textsIn(stage).find("PRESS AND HOLD") != std::string::npos;
+      EXPECT_EQ(asksForLongPress, needsLongPress) << "step " << stepAfterPause;
+      const Milliseconds holdingTime = needsLongPress ? 1500ms : 50ms;
       tap(whereLessonAsksToTap(device), holdingTime);
     }
     if (!hasFingers) {
@@ -262,6 +266,14 @@ TEST_F(LobbyFixture, lessonsAvoidTheNotch) {
     EXPECT_LE(box.x + box.width, stage.stageWidth() - right);
     EXPECT_LE(box.y + box.height, stage.stageHeight() - bottom);
   }
+}
+
+TEST_F(TutorialTest, SkippingTheFirstDuelAlsoEndsItsBattle) {
+  tap(client.screens.get<Screen_Lobby>().btn_quick_match);
+  ASSERT_TRUE(waitForBattle(device));
+  wait(1s);
+  tap(*findText(stage, "Skip\nthe lesson"));
+  EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(device); }));
 }
 
 TEST_F(TutorialTest, TutorialIsOfferedAgainUntilItIsSkipped) {
