@@ -140,6 +140,15 @@ TEST(AllItemsDatabase, everyFamilyOfCardsIsBalanced) {
   }
 }
 
+TEST(AllItemsDatabase, everyEventCardCanBeWonInAnEvent) {
+  const AllItemsDatabase items(cardDatabase());
+  for (const std::string& id : items.unit_cards) {
+    const bool isEventCard = items.find<InventoryUnitCardSKU>(id)->subtier == CardSubtierType::SUBTIER_EVENT;
+    const bool isPrize = runtime::holds(items.goblin_cards, id) || runtime::holds(items.warlock_cards, id);
+    EXPECT_EQ(isPrize, isEventCard) << id;
+  }
+}
+
 TEST(AllItemsDatabase, cardsAreFoundByIdAndSubtier) {
   const AllItemsDatabase items(cardDatabase());
   EXPECT_FALSE(items.find("d_green_stench")) << "players can't own it: only a skill puts it on the board";

@@ -1,5 +1,6 @@
 // The configuration that a login contains: how it is read, and checks of the shipped one.
 #include "lobby/rules/building_kinds.h"
+#include "lobby/rules/daily_quest.h"
 #include "lobby/rules/enums.h"
 #include "lobby_fixture.h"
 #include "runtime/text.h"
@@ -249,6 +250,22 @@ TEST_F(ServerFile, listsHaveAValueForEachCase) {
   const Record& session = serverFile()["session"];
   EXPECT_EQ(variables.lootbox_mapping.size(), session["inapp_pricelist"]["emeralds"].size())
       << "one for each package of emeralds";
+}
+
+TEST_F(ServerFile, everyDailyQuestIsGivenToNewPlayers) {
+  const Record& quests = serverFile()["players"]["new"]["session"]["daily_quests"];
+  for (const QuestType& quest : QuestType::all_known) {
+    EXPECT_TRUE(quests.contains(quest.id)) << quest.id;
+  }
+}
+
+TEST_F(ServerFile, everyLoyaltyCardBringsABonusInDuels) {
+  const Record& bonuses = serverFile()["rules"]["duel"]["bonuses"];
+  for (const std::string& id : items.unit_cards) {
+    const bool isLoyaltyCard =
+        items.find<InventoryUnitCardSKU>(id)->subtier == CardSubtierType::SUBTIER_LOYALTY;
+    EXPECT_EQ(bonuses.contains(id), isLoyaltyCard) << id;
+  }
 }
 
 // In the tutorial, players buy a booster, a forge, a laboratory and a gold mine. They also upgrade a card,
