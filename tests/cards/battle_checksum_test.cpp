@@ -36,26 +36,58 @@ TEST(BattleChecksum, OnlyChangesWithTheRules) {
   EXPECT_NE(checksumOf("int health() {\n  return 4;\n}\n"), original);
 }
 
-// The dungeon's code in src/battle/dungeon doesn't count, but a project may be in a folder with this name.
-TEST(BattleChecksum, DoesNotDependOnTheProjectsFolder) {
+// A copy of the project in another folder, where src/battle can be changed
+struct ProjectCopy {
+  // The dungeon's code in src/battle/dungeon doesn't count, but a project may be in a folder with this name.
   const std::filesystem::path parent =
       std::filesystem::path(testing::TempDir()) / ("checksum" + std::to_string(getpid()));
   const std::filesystem::path project = parent / "battle/dungeon", build = project / "build";
-  std::filesystem::create_directories(project);
-  for (const char* folder : {"src", "assets"}) {
-    std::filesystem::create_directory_symlink(projectFolder() / folder, project / folder);
-  }
-  std::ofstream(project / "CMakeLists.txt") << "cmake_minimum_required(VERSION 3.25)\n"
-                                               "project(bridge_only LANGUAGES CXX)\n"
-                                               "add_library(runtime INTERFACE)\n"
-                                               "add_subdirectory(src/bridge)\n";
-  const std::string configure = "cmake -G Ninja -S " + project.string() + " -B " + build.string();
-  const std::string generate = "cmake --build " + build.string() + " --target battle_checksum";
-  EXPECT_EQ(std::system((configure + " && " + generate).c_str()), 0);
 
-  const char* generated = "src/bridge/battle_checksum.cpp";
-  EXPECT_EQ(contentOf(build / generated), contentOf(applicationFolder() / generated));
-  std::filesystem::remove_all(parent);
+  ProjectCopy() {
+    std::filesystem::create_directories(project / "src");
+    std::filesystem::create_directory_symlink(projectFolder() / "assets", project / "assets");
+    for (const char* folder : {"src/runtime", "src/lobby"}) {
+      std::filesystem::create_directory_symlink(projectFolder() / folder, project / folder);
+    }
+    // If src/bridge were a link, its path "../battle" would lead to the original.
+    for (const char* folder : {"src/bridge", "src/battle"}) {
+      std::filesystem::copy(projectFolder() / folder, project / folder,
+                            std::filesystem::copy_options::recursive);
+    }
+    std::ofstream(project / "CMakeLists.txt") << "cmake_minimum_required(VERSION 3.25)\n"
+                                                 "project(bridge_only LANGUAGES CXX)\n"
+                                                 "add_library(runtime INTERFACE)\n"
+                                                 "add_subdirectory(src/bridge)\n";
+  }
+  ~ProjectCopy() { std::filesystem::remove_all(parent); }
+
+  void changeCode(const std::string& file) {
+    std::ofstream(project / file, std::ios::app) << "int change;\n";
+  }
+  // Returns the generated code with the checksum.
+  std::string checksum() const {
+    const std::string configure = "cmake -G Ninja -S " + project.string() + " -B " + build.string();
+    const std::string generate = "cmake --build " + build.string() + " --target battle_checksum";
+    EXPECT_EQ(std::system((configure + " && " + generate).c_str()), 0);
+    return contentOf(build / "src/bridge/battle_checksum.cpp");
+  }
+};
+
+TEST(BattleChecksum, DoesNotDependOnTheProjectsFolder) {
+  const std::string checksumOfProject = contentOf(applicationFolder() / "src/bridge/battle_checksum.cpp");
+  EXPECT_EQ(ProjectCopy().checksum(), checksumOfProject);
+}
+
+// Otherwise, players couldn't meet after an update that only changes the look of battles.
+TEST(BattleChecksum, DoesNotDependOnTheLookOfBattles) {
+  ProjectCopy copy;
+  const std::string original = copy.checksum();
+  copy.changeCode("src/battle/effects/bursts.cpp");
+  copy.changeCode("src/battle/hud/emotes.cpp");
+  EXPECT_EQ(copy.checksum(), original);
+
+  copy.changeCode("src/battle/hud/ui_cards_hub.cpp");
+  EXPECT_NE(copy.checksum(), original) << "this code takes cards from the decks";
 }
 
 }  // namespace
