@@ -739,6 +739,18 @@ TEST_F(DuelResultTest, PlayersWhoLeaveOrDoNothingLose) {
          skipTurn(first);
        },
        "first_AFK"},
+      {"the first player skips three turns, and the server restarts before the last one",
+       [&](Client& first, Client& second) {
+         skipTurn(first);
+         placeCard(second, unitInHand(second));
+         skipTurn(first);
+         server->game().runningDuels.resumeAfterRestart();
+         reconnect(first, /*opponentsTurns=*/1);
+         reconnect(second, /*opponentsTurns=*/2);
+         skipTurn(second);
+         skipTurn(first);
+       },
+       "first_AFK"},
   });
 }
 
