@@ -548,9 +548,10 @@ bool Duel::tryToEndByBoard() {
 void Duel::giveUp(int side, const char* reason) {
   const bool hasEnded = tryToEndByBoard();
   if (hasEnded) return;
-  // The opponent earns nothing by such a short duel.
   const bool isAgainstPlayer = !setup.againstBot;
-  sides_[side].hasLeftEarly = isAgainstPlayer && seconds() < shortestBattle;
+  const bool opponentWinsBet = game_.runningDuels.betOf(players[side]) > 0;
+  const bool opponentEarnsAnything = opponentWinsBet || fought(1 - side);
+  sides_[side].hasLeftEarly = isAgainstPlayer && !opponentEarnsAnything;
   endBy(side, reason);
 }
 

@@ -78,7 +78,7 @@ class Duel {
     bool isReady = false;             // to load the battle
     bool hasLoaded = false;           // the battle
     bool hasFailedToRespond = false;  // before the duel began; such players only meet bots for a while
-    bool hasLeftEarly = false;        // before or soon after that; has the same effect if it happens often
+    bool hasLeftEarly = false;        // the opponent earns nothing; has the same effect if it happens often
     bool mustReconnect = false;       // hasn't reconnected since the server's restart
     Report report;
     int skippedTurns = 0;

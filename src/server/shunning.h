@@ -1,4 +1,4 @@
-// Players who let others wait in vain for a duel, or often leave it at once, only meet bots for a while.
+// Players who let others wait in vain for a duel, or often leave it early, only meet bots for a while.
 //
 // Each exclusion takes twice as long as the last one, from a minute up to an hour. So a bad connection, which
 // may fail several times a day, has little effect, but leaving on purpose does.
@@ -11,8 +11,8 @@ class Game;
 class Player;
 
 bool isShunned(const Player& player);
-// Called when a duel has ended. Excludes players who haven't responded, or who often leave before a duel
-// begins or in its first seconds.
+// Called when a duel has ended. Excludes players who haven't responded, or who often leave before their
+// opponent can earn anything.
 void shunPlayersWhoLeft(Game& game, const Duel& duel);
 
 }  // namespace server

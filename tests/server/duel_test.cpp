@@ -1137,19 +1137,23 @@ TEST_F(DuelTest, PlayerWhoNeverGivesOpponentsTimeToLoadOnlyMeetsBots) {
   EXPECT_TRUE(onlyMeetsBots("anna"));
 }
 
-// Opponents earn nothing by such short duels.
-TEST_F(DuelTest, PlayerWhoOftenRetreatsAtOnceOnlyMeetsBots) {
-  const auto letOttoRetreatAfter = [&](Milliseconds duration) {
+// Opponents only earn something if they have placed a card and the duel has lasted for 15 s.
+TEST_F(DuelTest, PlayerWhoseOpponentsOftenEarnNothingOnlyMeetsBots) {
+  const auto letOttoRetreat = [&](Milliseconds duration, bool hasAnnaPlacedCard) {
     beginDuel();
+    const bool isOttosTurn = &firstPlayer() == &otto;
+    if (isOttosTurn) skipTurn(otto);
+    if (hasAnnaPlacedCard) placeCard(anna, unitInHand(anna));
     letTimePass(duration);
     retreat(otto);
     deliverMessages();
     discardMessages();
   };
-  for (int i = 0; i < 6; ++i) letOttoRetreatAfter(shortestBattle);
-  for (int i = 0; i < 5; ++i) letOttoRetreatAfter(10s);
+  for (int i = 0; i < 6; ++i) letOttoRetreat(shortestBattle, /*hasAnnaPlacedCard=*/true);
+  for (int i = 0; i < 3; ++i) letOttoRetreat(10s, /*hasAnnaPlacedCard=*/true);
+  for (int i = 0; i < 2; ++i) letOttoRetreat(shortestBattle, /*hasAnnaPlacedCard=*/false);
   EXPECT_FALSE(onlyMeetsBots("otto")) << "this is tolerated five times within an hour";
-  letOttoRetreatAfter(10s);
+  letOttoRetreat(shortestBattle, /*hasAnnaPlacedCard=*/false);
   EXPECT_TRUE(onlyMeetsBots("otto"));
   EXPECT_FALSE(onlyMeetsBots("anna"));
 }
@@ -1838,7 +1842,6 @@ TEST_F(ArenaTest, ArenaLimitsDailyWinnings) {
   const auto fight = [&](Client& loser) {
     for (const char* name : {"anna", "otto"}) setCoins(name, highestBet);
     beginArenaDuel(highestBet);
-    letTimePass(shortestBattle);  // players who often retreat earlier are excluded
     retreat(loser);
     deliverMessages();
     discardMessages();
@@ -1850,7 +1853,8 @@ TEST_F(ArenaTest, ArenaLimitsDailyWinnings) {
   const Record annasOffer = offer(anna);
   EXPECT_EQ(annasOffer["result"], "won_enough");
   EXPECT_EQ(annasOffer["won_a_day"], mostWonADay);
-  EXPECT_EQ(offer(otto)["result"], "success") << "Otto has lost coins";
+  EXPECT_EQ(offer(otto)["result"], "success")
+      << "Otto has lost coins, and isn't excluded for his retreats, since he paid the bets";
   EXPECT_EQ(accept(anna, keyOfFirstOffer())["result"], "won_enough") << "Anna can't accept offers either";
 }
 
