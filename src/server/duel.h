@@ -80,6 +80,7 @@ class Duel {
     bool hasFailedToRespond = false;  // before the duel began; such players only meet bots for a while
     bool hasLeftEarly = false;        // the opponent earns nothing; has the same effect if it happens often
     bool mustReconnect = false;       // hasn't reconnected since the server's restart
+    bool isDisconnected = false;      // while the server waits for the opponent; see `waitForOpponent`
     Report report;
     int skippedTurns = 0;
     std::vector<std::string> playedCards;  // in the order in which they were placed
@@ -116,6 +117,7 @@ class Duel {
   void reconnect(int side, const runtime::Record& receivedMoves);
   void leaveBot(int side);
   void leaveRunning(int side, bool isAnnounced);
+  void waitForOpponent(int disconnectedSide);
   void leaveBeforeStart(int side, bool isAnnounced);
   void restartDeadline();
   void settleUnconfirmedEnd();
@@ -135,6 +137,7 @@ class Duel {
   const EndCallback endCallback_;
   std::optional<std::string> result_;  // set when the duel ends; exists until it can be saved
   runtime::DelayedCall timeout_;
+  runtime::DelayedCall absenceTimeout_;
   double beganAt_;  // milliseconds
   std::array<Side, 2> sides_;
   int turn_ = 0;

@@ -859,6 +859,35 @@ TEST_F(DuelTest, DisconnectedPlayerLosesEvenIfTheOpponentIsAwayForSomeSeconds) {
   EXPECT_EQ(awaitResult(anna), ottosDefeat);
 }
 
+// Otto's game is closed. When the server notices this, Anna has been using another app for more than 12 s. So
+// the server can't know yet whether both are disconnected.
+struct AbsentOpponentTest : DuelTest {
+  std::string ottosDefeat;
+
+  AbsentOpponentTest() {
+    beginDuel();
+    ottosDefeat = resultCode(otto, "GONE");
+    deliverMessages();
+    closeClient(otto);  // his session ends after 45 s
+    letTimePass(20s);
+    server->sessions().push("se@anna", {{"__cmd", "any"}});  // answers her current poll
+    letOnlyServerRun(28s);
+    deliverMessages();  // Anna is back
+    EXPECT_FALSE(anna.hasMessage("endgame")) << "the server should wait for both players";
+  }
+};
+
+TEST_F(AbsentOpponentTest, DisconnectedPlayerLosesIfTheOpponentReturnsWithinHalfAMinute) {
+  letTimePass(30s);
+  EXPECT_EQ(awaitResult(anna), ottosDefeat);
+}
+
+TEST_F(AbsentOpponentTest, DuelIsCalledOffIfTheDisconnectedPlayerReturns) {
+  letTimePass(10s);
+  EXPECT_EQ(resultAfterReconnecting(logIn("otto")), calledOff);
+  EXPECT_EQ(awaitResult(anna), calledOff);
+}
+
 // A power failure has set the server back to the state after the first turn. It has forgotten that the second
 // player has won.
 TEST_F(DuelTest, NobodyLosesIfTheServerForgetsTheEndOfADuel) {
