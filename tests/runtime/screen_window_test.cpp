@@ -83,21 +83,22 @@ struct ScreenWindowTest : testing::Test {
     event.tfinger.y = y;
     send(event);
   }
-  void sendKey(SDL_EventType type, SDL_Scancode place, SDL_Keycode character, int modifiers) {
+  static SDL_Event keyEvent(SDL_EventType type, SDL_Scancode place, SDL_Keycode character, int modifiers) {
     SDL_Event event{.type = type};
     event.key.keysym.scancode = place;
     event.key.keysym.sym = character;
     event.key.keysym.mod = modifiers;
-    send(event);
-  }
-  void sendTyped(char letter) {
-    SDL_Event event{.type = SDL_TEXTINPUT};
-    event.text.text[0] = letter;
-    send(event);
+    return event;
   }
   void pressWithControl(char letter) {
     const auto place = static_cast<SDL_Scancode>(SDL_SCANCODE_A + letter - 'A');
-    sendKey(SDL_KEYDOWN, place, std::tolower(letter), KMOD_LCTRL);
+    send(keyEvent(SDL_KEYDOWN, place, std::tolower(letter), KMOD_LCTRL));
+  }
+  // Passes an event to the stage without SDL. If SDL 2 runs on top of SDL 3, it rounds wheel events of
+  // programs, and their text events crash it.
+  void deliver(const SDL_Event& event) {
+    input.deliver(event, stage);
+    runTurns();
   }
 
   InputField& addField(const std::string& text) {
@@ -125,6 +126,7 @@ struct ScreenWindowTest : testing::Test {
 
   Application application{options()};
   Stage& stage = application.stage;
+  WindowInput input;  // for `deliver`
   SDL_Window* const sdlWindow = SDL_GL_GetCurrentWindow();
   FontPtr font = std::make_shared<Typeface>(applicationFolder() / "assets/gui/typeface.ttf");
 };
@@ -153,7 +155,7 @@ TEST_F(ScreenWindowTest, MouseHitsWhatItPointsAtOnAHighDpiDisplay) {
 
   SDL_Event wheel{.type = SDL_MOUSEWHEEL};
   wheel.wheel.preciseY = 0.5;  // touchpads also report parts of a step
-  send(wheel);
+  deliver(wheel);
   EXPECT_EQ(wheelRotation, 0.5);
 }
 
@@ -202,9 +204,11 @@ TEST_F(ScreenWindowTest, ShortcutsAndTypingWorkOnAllKeyboards) {
   for (const auto& [name, place, key, modifiers, expectedCode, isShortcut] : cases) {
     SCOPED_TRACE(name);
     typed.clear();
-    sendKey(SDL_KEYDOWN, place, key, modifiers);
-    sendTyped('x');
-    sendKey(SDL_KEYUP, place, key, modifiers);
+    deliver(keyEvent(SDL_KEYDOWN, place, key, modifiers));
+    SDL_Event text{.type = SDL_TEXTINPUT};
+    text.text.text[0] = 'x';
+    deliver(text);
+    deliver(keyEvent(SDL_KEYUP, place, key, modifiers));
 
     EXPECT_EQ(pressed.code, expectedCode);
     EXPECT_EQ(released.code, expectedCode);

@@ -104,8 +104,8 @@ TEST_F(SignalTest, ErrorHandlerGetsAStackTrace) {
   std::string trace;  // a function in each line
   errors.handler = [&](const std::string&) { trace = traceOfCurrentError(); };
   signal.dispatch(errors);
-  EXPECT_THAT(trace, testing::HasSubstr("runtime::assertionFailed(char const*)\n"))
-      << "`ASSERT` calls this function, which throws the error";
+  EXPECT_THAT(trace, testing::HasSubstr("runtime::Listeners::dispatch("))
+      << "this function has called the listener";
 }
 
 // The handler is called by a `noexcept` function. So if its error weren't caught, it would end the program.

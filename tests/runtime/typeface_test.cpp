@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <map>
 #include <set>
 
@@ -12,6 +15,24 @@
 namespace runtime {
 
 struct TypefaceTest : testing::Test {
+  ~TypefaceTest() override {
+    unsetenv("FONTCONFIG_FILE");
+    std::filesystem::remove(fontSettings);
+  }
+
+  // Hides all other fonts of the system from this program.
+  void useOnlyDejaVuSans() const {
+    std::ofstream(fontSettings) << R"(<fontconfig>
+      <include>/etc/fonts/fonts.conf</include>
+      <selectfont>
+        <rejectfont><pattern/></rejectfont>
+        <acceptfont><pattern><patelt name="family"><string>DejaVu Sans</string></patelt></pattern></acceptfont>
+      </selectfont>
+    </fontconfig>)";
+    setenv("FONTCONFIG_FILE", fontSettings.c_str(), /*overwrite=*/true);
+  }
+
+  const std::string fontSettings = testing::TempDir() + "fonts_" + std::to_string(getpid()) + ".conf";
   const std::shared_ptr<const Typeface> font =
       std::make_shared<Typeface>(applicationFolder() / "assets/gui/typeface.ttf");
 };
@@ -41,7 +62,9 @@ TEST_F(TypefaceTest, AccentStaysWithItsLetter) {
   EXPECT_EQ(letterWithAccent.clusters.size(), 1u);
 }
 
+// A smiley replaces emojis that no font has.
 TEST_F(TypefaceTest, CombinedEmojiIsShownAsOneSymbol) {
+  useOnlyDejaVuSans();  // it has none of these emojis, unlike fonts of many desktops
   const auto widthOf = [&](std::u32string_view text) {
     double width = 0;
     for (const Font::Cluster& cluster : font->layOut(text).clusters) width += cluster.advance;
