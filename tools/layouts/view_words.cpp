@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <ctime>
+#include <regex>
 
 #include "gui/button.h"
 #include "gui/card_icon.h"
@@ -26,6 +27,13 @@ std::string onOneLine(const std::string& text) {
   std::vector<std::string> lines = runtime::split(text, "\n");
   std::erase(lines, "");
   return runtime::join(lines, " ");
+}
+
+// Lets shortened names end after three letters, as in "WWW...". Otherwise the record would depend on the
+// version of the typeface. The longest names of the samples consist of this letter.
+std::string withShortNames(const std::string& text) {
+  static const std::regex shortenedName("W+\\.\\.\\.");
+  return std::regex_replace(text, shortenedName, "WWW...");
 }
 
 // Describes the texts, pictures and buttons that are visible in a view, from back to front. Panels and shapes
@@ -93,7 +101,7 @@ class Describer {
   }
 
   static std::string wordsOfText(const runtime::TextField& field) {
-    const std::string text = onOneLine(field.text());
+    const std::string text = withShortNames(onOneLine(field.text()));
     const auto* input = dynamic_cast<const runtime::InputField*>(&field);
     const bool isEditable = input && !input->readOnly;
     return isEditable ? "[input: " + text + "]" : text;
