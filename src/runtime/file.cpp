@@ -57,6 +57,18 @@ static bool writeToDisk(const std::filesystem::path& file, std::string_view byte
   return isOnDisk;
 }
 
+// Creates a file, and asks the system to begin writing it to the disk, without waiting for it. Otherwise,
+// some file systems would first replace the old file, and a power failure would leave an empty one. Returns
+// false if the file can't be written.
+static bool writeSoon(const std::filesystem::path& file, std::string_view bytes) {
+  if (!writeInPlace(file, bytes)) return false;
+  const int descriptor = ::open(file.c_str(), O_RDONLY | O_CLOEXEC);
+  constexpr int start = 0, untilEnd = 0;
+  ::sync_file_range(descriptor, start, untilEnd, SYNC_FILE_RANGE_WRITE);
+  ::close(descriptor);
+  return true;
+}
+
 using Writer = bool (*)(const std::filesystem::path& file, std::string_view bytes);
 
 // Lets `write` create a new file next to the old one, and then replaces the old one by it. Returns false if
@@ -77,7 +89,7 @@ void writeFile(const std::filesystem::path& file, std::string_view bytes) {
   const std::filesystem::file_status status = symlink_status(file, ignored);
   // Devices and links must not be replaced by a regular file.
   const bool isReplaceable = !exists(status) || is_regular_file(status);
-  const bool isWritten = isReplaceable ? replaceFile(file, bytes, writeInPlace) : writeInPlace(file, bytes);
+  const bool isWritten = isReplaceable ? replaceFile(file, bytes, writeSoon) : writeInPlace(file, bytes);
   if (!isWritten) throw std::runtime_error(file.string() + ": can't be written");
 }
 
