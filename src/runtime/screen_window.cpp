@@ -57,7 +57,9 @@ void ScreenWindow::open(const std::string& title, int width, int height) {
 
   const std::string error = SDL_GetError();
   close();
-  throw std::runtime_error("the game needs OpenGL ES 3, which the graphics driver doesn't support: " + error);
+  throw std::runtime_error(
+      "the game needs OpenGL ES 3, which the graphics driver doesn't support: " + error +
+      ". You can play without the graphics card, but slowly: LIBGL_ALWAYS_SOFTWARE=1 ./run");
 }
 
 void ScreenWindow::close() {
