@@ -60,9 +60,9 @@ static void openSilentDevice() {
   constexpr const char* silentDriver = "dummy";
   const bool hasDriver = SDL_WasInit(SDL_INIT_AUDIO) != 0;  // of a SoundDevice that has found no device
   SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, silentDriver, SDL_HINT_OVERRIDE);
-  SDL_InitSubSystem(SDL_INIT_AUDIO);  // starts the silent driver, unless there is one already
-  SDL_ResetHint(SDL_HINT_AUDIODRIVER);
+  SDL_InitSubSystem(SDL_INIT_AUDIO);           // starts the silent driver, unless there is one already
   if (hasDriver) SDL_AudioInit(silentDriver);  // replaces it; the SoundDevice starts another one later
+  SDL_ResetHint(SDL_HINT_AUDIODRIVER);         // last, because newer versions of SDL_AudioInit also set it
 
   constexpr int samplesPerBuffer = 64;  // few, because closing the device waits for them
   Mix_OpenAudio(SoundDevice::samplesPerSecond, AUDIO_S16SYS, SoundDevice::numSpeakers, samplesPerBuffer);

@@ -36,7 +36,8 @@ bool SoundDevice::open() {
 
   // Some drivers never list their devices, so the first attempt ignores the list. Later ones need it, because
   // drivers log a lot when opening fails.
-  if (!isFirstAttempt && numListedDevices() == 0) return false;
+  wasListed_ = numListedDevices() > 0;  // `isLost` checks whether it still is
+  if (!isFirstAttempt && !wasListed_) return false;
 
   constexpr int samplesPerBuffer = 1024;
   constexpr const char* defaultDevice = nullptr;
@@ -46,7 +47,6 @@ bool SoundDevice::open() {
   if (!isOpen) return false;
   audio_ = Audio::deviceOpen;
   Mix_AllocateChannels(numChannels);
-  wasListed_ = numListedDevices() > 0;  // `isLost` checks whether it still is
   return true;
 }
 
@@ -82,7 +82,12 @@ void SoundDevice::openAfterPause() {
   const double now = clock_.milliseconds();
   if (now < lastAttemptAt_ + pause) return;
   lastAttemptAt_ = now;
-  attempt_ = std::async(std::launch::async, [this] { return open(); });
+  const auto attempt = [this] {
+    const bool isOpen = open();
+    SDL_TLSCleanup();  // frees what SDL has stored for this thread, such as its latest error
+    return isOpen;
+  };
+  attempt_ = std::async(std::launch::async, attempt);
 }
 
 // Reads the result of the attempt if it is over.

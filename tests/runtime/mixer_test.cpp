@@ -1,6 +1,7 @@
 #include "runtime/mixer.h"
 
 #include <SDL_audio.h>
+#include <SDL_stdinc.h>
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -277,6 +278,21 @@ TEST_F(MixerTest, NewDeviceIsFoundAfterMusicWasLoadedWithoutADevice) {
     clock.advance(5000);  // the mixer looks for a new device after this time
     EXPECT_TRUE(runUntil(mixer, [&] { return !mixer.silent(); })) << "the new device should be found";
   }
+}
+
+// The mixer looks for a device every 5 s, in a new thread each time. So what SDL stores for a thread must be
+// freed.
+TEST_F(MixerTest, LookingForADeviceNeedsNoMemoryAfterwards) {
+  playIntoFile(missingDevice());
+  const auto allocationsAfterLookingForADevice = [this] {
+    {
+      Mixer mixer(clock, errors, /*wantsDevice=*/true);
+      runFor(mixer, /*milliseconds=*/5000);
+    }  // the destructor waits for the thread
+    return SDL_GetNumAllocations();
+  };
+  const int allocationsBefore = allocationsAfterLookingForADevice();
+  EXPECT_EQ(allocationsAfterLookingForADevice(), allocationsBefore);
 }
 
 TEST_F(MixerTest, LoadingABrokenOrMissingSoundThrows) {
