@@ -5,6 +5,8 @@
 #include "net/http.h"
 #include "runtime/application.h"
 
+using runtime::member, runtime::Record;
+
 namespace net {
 
 Balancer::Balancer(runtime::Application& application, HTTP& http, std::string url,
@@ -19,20 +21,26 @@ Balancer::Balancer(runtime::Application& application, HTTP& http, std::string ur
 
 void Balancer::tryRequestNodeURL() {
   constexpr double timeout = 2000;  // milliseconds
-  const auto onAnswer = [this, alive = std::weak_ptr(alive_)](bool success, const runtime::Record& answer) {
-    if (alive.expired()) return;
-    // After a failure, the answer only describes the error.
-    handleAnswer(success ? runtime::toText(runtime::member(answer, "node_url")) : "");
+  const auto onAnswer = [this, alive = std::weak_ptr(alive_)](bool /*success*/, const Record& answer) {
+    if (!alive.expired()) handleAnswer(answer);
   };
   http_.RequestViaJSONP(url_, timeout, onAnswer);
 }
 
-// `node` is empty if the balancer hasn't named a server.
-void Balancer::handleAnswer(const std::string& node) {
+// Returns why the balancer hasn't answered, such as "SSL certificate problem: certificate has expired", with
+// the quotation marks.
+static std::string reasonOf(const Record& failure) {
+  const Record& details = member(failure, "exception");  // null after a timeout, for example
+  return runtime::toJson(details.is_null() ? member(failure, "error") : details);
+}
+
+// After a failure, the answer only describes the error.
+void Balancer::handleAnswer(const Record& answer) {
+  const std::string node = runtime::toText(member(answer, "node_url"));
   if (HTTP::isEncryptedOrLocal(node)) return onServerFound_(node);
 
   if (node.empty()) {
-    application_.log.once(url_ + " doesn't answer; the login waits for it");
+    application_.log.once(url_ + " doesn't answer: " + reasonOf(answer) + "; the login waits for it");
   } else {
     application_.log.once(url_ + " names a server without https: " + node);
   }

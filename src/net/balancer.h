@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "runtime/record.h"
 #include "runtime/timer.h"
 
 namespace runtime {
@@ -24,7 +25,7 @@ class Balancer {
 
  private:
   void tryRequestNodeURL();
-  void handleAnswer(const std::string& node);
+  void handleAnswer(const runtime::Record& answer);
 
   runtime::Application& application_;
   HTTP& http_;

@@ -74,13 +74,15 @@ void HTTP::GET_JSON(const std::string& url, const Record& arguments,
 
 // Describes why a request of `RequestViaJSONP` to the URL has failed.
 static Record jsonpFailure(const HttpAnswer& answer, const std::string& url) {
+  const char* error = "Network error.";
   const bool isWebAddress = url.starts_with("http");
-  if (!isWebAddress) {
-    return {{"error", "Unable to load requested URL."}, {"exception", answer.error}};
-  }
   const bool hasResponse = answer.status != 0;  // such as 404
-  if (hasResponse) return {{"error", "IO error."}};
-  return {{"error", "Network error."}};
+  if (!isWebAddress) {
+    error = "Unable to load requested URL.";
+  } else if (hasResponse) {
+    error = "IO error.";
+  }
+  return {{"error", error}, {"exception", answer.error}};
 }
 
 // Returns the record in a text such as 0({"a":1}), or null if there is none.

@@ -149,7 +149,9 @@ void HttpCall::Exchange::finish(int result) {
   if (result == CURLE_WRITE_ERROR) {  // see `takeBody`
     answer.error = "the answer is longer than " + std::to_string(request.maxLength) + " bytes";
   } else if (result != CURLE_OK) {
-    const bool hasDetails = error[0] != '\0';
+    // Without a connection, the details contain the duration, so repeated failures would have different
+    // texts.
+    const bool hasDetails = error[0] != '\0' && result != CURLE_COULDNT_CONNECT;
     answer.error = hasDetails ? error.data() : curl_easy_strerror(static_cast<CURLcode>(result));
   }
   const bool hasFailed = !answer.error.empty();

@@ -2,7 +2,7 @@
 #include "net/server.h"
 #include "peer.h"
 
-using testing::ElementsAre, testing::IsEmpty;
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
 
 // The connection, seen from the server: what the client sends, in which order, and how it recovers.
 struct SessionTest : Peer {
@@ -173,6 +173,21 @@ TEST_F(SessionTest, LoginIsNotSentToAServerWithoutHttps) {
   const Exchange next = nextRequest();
   ASSERT_TRUE(next);
   EXPECT_EQ(next->path, balancerPath) << "instead of logging in, the client should ask for another server";
+}
+
+TEST_F(SessionTest, LogSaysOnceWhyTheBalancerDoesNotAnswer) {
+  std::vector<std::string> lines;
+  application.log.sink = [&](const std::string& line) { lines.push_back(line); };
+  net::BayeuxServerConfig configWithoutServer = config;
+  configWithoutServer.BALANCER_URL = "http://127.0.0.1:1/";  // no server listens on this port
+  net::BayeuxServerBackend connection(application, client, http, configWithoutServer);
+  connection.start(/*on_reconnected=*/{}, /*on_handshake_error=*/{});
+
+  for (int attempt = 0; attempt < 3; ++attempt) {
+    deliverMessages();
+    wait(2s);  // until the next attempt
+  }
+  EXPECT_THAT(lines, ElementsAre(HasSubstr("connect to server")));
 }
 
 TEST_F(SessionTest, LoginDescribesThePlayerAndTheClient) {

@@ -42,7 +42,7 @@ static constexpr std::string_view allowedServerLines[] = {"Duel ",
                                                           " than a bad connection explains",
                                                           "no such subscription"};  // if it was just bought
 static constexpr std::string_view allowedLobbyLines[] = {
-    " doesn't answer; the login waits for it", "The server refuses the login: later",
+    "; the login waits for it", "The server refuses the login: later",
     "simulated: the game's page in the store opens", "simulated: the store asks for a rating"};
 
 // Whether the line contains one of these texts.
