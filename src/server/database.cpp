@@ -117,12 +117,16 @@ static constexpr int schemaVersion = 2;
 
 Database::Database(const std::string& file, const std::function<void(const std::string& line)>& say)
     : file_(file), cache_(/*limit=*/4 << 20) {
-  announceWork(say);
+  announceLongCheck(say);
   open();
   static constexpr int busyTimeout = 2000;  // milliseconds
   setBusyTimeout(busyTimeout);
   const std::string firstFault = run("PRAGMA quick_check(1)");
   if (firstFault != "ok") throw std::runtime_error(messageAboutDamage(file, firstFault));
+
+  // An existing file may be empty, such as a backup that has failed.
+  const bool isNew = run("SELECT count(*) FROM sqlite_schema") == "0";
+  if (isNew && file != ":memory:") say(file + " begins a new database");
 
   const int version = requireSupportedVersion();
   run("PRAGMA journal_mode = WAL");    // a write-ahead log
@@ -135,17 +139,14 @@ Database::Database(const std::string& file, const std::function<void(const std::
   if (version < schemaVersion) runTransaction([&] { migrate(version); });
 }
 
-// Calls `say` with a message if checking the file will take long, or if a new file will be created.
-void Database::announceWork(const std::function<void(const std::string& line)>& say) const {
+// Calls `say` with a message if checking the file will take long.
+void Database::announceLongCheck(const std::function<void(const std::string& line)>& say) const {
   static constexpr std::uintmax_t megabyte = 1 << 20;
   static constexpr std::uintmax_t largeSize = 100 * megabyte;  // checking more takes a second or longer
   std::error_code error;
   const std::uintmax_t size = std::filesystem::file_size(file_, error);
   const bool isLarge = !error && size > largeSize;
   if (isLarge) say("Checks " + file_ + ", " + std::to_string(size / megabyte) + " MB");
-
-  const bool isNewFile = file_ != ":memory:" && !std::filesystem::exists(file_, error);
-  if (isNewFile) say(file_ + " begins a new database");
 }
 
 // Opens the file, or creates it if it doesn't exist. `connection_` closes it when the database is destroyed.

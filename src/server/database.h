@@ -28,7 +28,7 @@ class Database {
  public:
   // The file ":memory:" stands for a database in memory, which lasts as long as this object. Throws
   // std::runtime_error with the file's name if it is damaged. `say` is called with a message before a large
-  // file is checked or a new one is created.
+  // file is checked, and if the file is new or contains no tables.
   explicit Database(
       const std::string& file, const std::function<void(const std::string& line)>& say = [](const auto&) {});
 
@@ -87,7 +87,7 @@ class Database {
                   const std::vector<std::string>& values = {});  // returns the result's first value
   std::vector<std::string> firstColumn(const std::string& command,
                                        const std::vector<std::string>& values = {});
-  void announceWork(const std::function<void(const std::string& line)>& say) const;
+  void announceLongCheck(const std::function<void(const std::string& line)>& say) const;
   void open();
   int requireSupportedVersion();
   void createTables();

@@ -712,6 +712,19 @@ TEST(Database, DatabaseRecordsAreTheSameWithAnyCacheSize) {
   }
 }
 
+// A backup that fails, such as on a full disk, can leave an empty file.
+TEST_F(ServerTest, LogSaysIfAnEmptyFileBeginsANewDatabase) {
+  std::ofstream{databaseFile};  // creates the file
+  std::vector<std::string> lines;
+  const auto addLine = [&](const std::string& line) { lines.push_back(line); };
+  server::Database{databaseFile, addLine};
+  EXPECT_THAT(lines, ElementsAre(EndsWith("begins a new database")));
+
+  lines.clear();
+  server::Database{databaseFile, addLine};
+  EXPECT_THAT(lines, IsEmpty()) << "the file now contains a game";
+}
+
 // The program itself, started and stopped like a service; its output includes the log.
 struct ServerProgram {
   explicit ServerProgram(const std::string& options)
