@@ -756,6 +756,14 @@ struct ServerProgramTest : ServerTest {
 
   // Without this, the server's first line would say that it begins a new database.
   void createDatabase() { server::Database{databaseFile}; }
+  // Uses the default port. Returns null if another program already does, such as the developer's own server.
+  static std::unique_ptr<server::HttpServer> useDefaultPort() {
+    try {
+      return std::make_unique<server::HttpServer>("127.0.0.1", /*port=*/7780, [](const auto&) {});
+    } catch (const std::system_error&) {
+      return nullptr;
+    }
+  }
   // Logs in a player at a server that runs in another process.
   void logInAt(const std::string& address, const std::string& name) {
     Client client(*this, std::make_shared<runtime::SystemClock>(), address, name);
@@ -788,13 +796,7 @@ TEST_F(ServerProgramTest, StoppedServerLeavesASingleDatabaseFile) {
 // The web server in front of a public server only knows the default port, so the server can't use a different
 // one.
 TEST_F(ServerProgramTest, PublicServerFailsToStartIfItsPortIsInUse) {
-  std::unique_ptr<server::HttpServer> portUser;
-  try {
-    portUser = std::make_unique<server::HttpServer>("127.0.0.1", /*port=*/7780, [](const auto&) {});
-  } catch (const std::system_error&) {
-    // Another program is already using the port, such as the developer's own server.
-  }
-
+  const auto portUser = useDefaultPort();
   createDatabase();
   const std::string options = " --public https://play.example" + databaseOption;
   ServerProgram program(options);
@@ -811,6 +813,21 @@ TEST_F(ServerProgramTest, PublicServerFailsToStartIfItsPortIsInUse) {
   ServerProgram withOtherPort(options + " --port 0");
   EXPECT_EQ(withOtherPort.nextLine(), "https://play.example");
   EXPECT_EQ(withOtherPort.stop(SIGTERM), 0);
+}
+
+TEST_F(ServerProgramTest, LogNamesBothPortsIfTheUsualOneIsInUse) {
+  const auto portUser = useDefaultPort();
+  createDatabase();
+  ServerProgram program(databaseOption);
+  const std::string firstLine = program.nextLine();
+  const bool isPortFree = firstLine == "http://127.0.0.1:7780";  // the other program must have just ended
+  if (isPortFree) {
+    EXPECT_FALSE(portUser);
+  } else {
+    EXPECT_THAT(firstLine, StartsWith("Port 7780 is in use"));
+    EXPECT_THAT(firstLine, EndsWith(program.nextLine())) << "the address with the other port";
+  }
+  EXPECT_EQ(program.stop(SIGTERM), 0);
 }
 
 TEST_F(ServerProgramTest, ServerFailsToStartIfAnotherOneUsesItsDatabase) {

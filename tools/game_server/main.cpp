@@ -125,8 +125,12 @@ static std::unique_ptr<server::GameServer> start(const server::Rules& rules, con
     const bool canUseOtherPort = isPortTaken && !isPortFixed;
     if (!canUseOtherPort) throw;
   }
+  const std::string usualPort = std::to_string(options.port);
   options.port = 0;  // any free one
-  return std::make_unique<server::GameServer>(rules, clock, log, options);
+  auto server = std::make_unique<server::GameServer>(rules, clock, log, options);
+  log.write("Port " + usualPort + " is in use, maybe by another user's game. This server is at " +
+            server->address());
+  return server;
 }
 
 struct Settings {
