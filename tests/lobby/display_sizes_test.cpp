@@ -75,6 +75,7 @@ struct DisplaySizesTest : LobbyFixture {
     reduceDisplay();
     expectShown(expectedParts);
     enlargeDisplay();
+    expectShown(expectedParts);
   }
 };
 
