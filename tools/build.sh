@@ -128,6 +128,8 @@ build_game() {
   read_only_file=$(find build ! -type l ! -writable -print -quit)  # the first one, if any
   if [ -x build/morvane ] && [ -n "$read_only_file" ]; then
     echo "No write access to $read_only_file, so the game starts without a rebuild."
+    # After `sudo ./run`, the build folder belongs to root.
+    if [ -O . ] && [ -w . ]; then echo "This command corrects it: sudo chown -R $(id -un) ${PWD@Q}/build"; fi
   else
     build_morvane --target game 7>&-  # no program that it starts may keep the lock
   fi
