@@ -132,6 +132,8 @@ build_game() {
     if [ -O . ] && [ -w . ]; then echo "This command corrects it: sudo chown -R $(id -un) ${PWD@Q}/build"; fi
   else
     build_morvane --target game 7>&-  # no program that it starts may keep the lock
+    # Otherwise, a power cut soon after an update could leave empty programs, which the next build wouldn't notice.
+    sync build/morvane build/game_server build/*.so 2>/dev/null || true
   fi
   flock -s 7
 }
