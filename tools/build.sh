@@ -75,15 +75,14 @@ set_up_build() {
 # Prints the memory limits that apply to this process, in bytes: those of its control group, such as a container, and of the
 # groups around it.
 memory_limits() {
-  # This file has lines such as "0::/user.slice/session-2.scope", or "4:memory:/docker/3fa9" on older systems.
-  sed -n 's|^0::|/sys/fs/cgroup|p; s|^[0-9]*:memory:|/sys/fs/cgroup/memory|p' /proc/self/cgroup |
-    while read -r group; do
-      # Goes up through all folders. In a container, the topmost one can be its own group.
-      while [ -n "$group" ]; do
-        grep -hs '[0-9]' "$group"/memory.{max,limit_in_bytes} || true  # without "max", which means unlimited
-        group=${group%/*}
-      done
-    done
+  local folder
+  # Turns a line such as "0::/user.slice", or "4:memory:/docker/3fa9" on older systems, into the folder of this group.
+  folder=$(sed -n 's|^[0-9]*:memory:|/sys/fs/cgroup/memory|p; s|^0::|/sys/fs/cgroup|p' /proc/self/cgroup | head -n 1)
+  # Goes up through all folders. In a container, the topmost one can be its own group.
+  while [ -n "$folder" ]; do
+    grep -hs '[0-9]' "$folder"/memory.{max,limit_in_bytes} || true  # without "max", which means unlimited
+    folder=${folder%/*}
+  done
 }
 
 # Prints how many compilers may run at the same time: one for each processor, if each has 1 GB of free memory.
@@ -128,7 +127,7 @@ build_game() {
   read_only_file=$(find build ! -type l ! -writable -print -quit)  # the first one, if any
   if [ -x build/morvane ] && [ -n "$read_only_file" ]; then
     echo "No write access to $read_only_file, so the game starts without a rebuild."
-    # After `sudo ./run`, the build folder belongs to root.
+    # After `sudo ./run`, the build folder belongs to root. The owner (-O) of the project's folder can change that.
     if [ -O . ] && [ -w . ]; then echo "This command corrects it: sudo chown -R $(id -un) ${PWD@Q}/build"; fi
   else
     build_morvane --target game 7>&-  # no program that it starts may keep the lock
