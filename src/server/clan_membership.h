@@ -1,6 +1,8 @@
 // How players join clans and leave them. All functions also change the player's record and the clan's log.
 #pragma once
 
+#include <string>
+
 namespace server {
 
 class Clan;
@@ -12,6 +14,8 @@ void askToJoin(Game& game, Player& player, Clan& clan);
 // Adds the player to an open clan, or to one whose leader has accepted the request. Throws a CodedRefusal if
 // the player can't join.
 void joinClan(Game& game, Player& player, Clan& clan);
+// Whether a member hasn't played for so long that the clan doesn't count on this player any more.
+bool isLongAbsent(Game& game, const std::string& member);
 // Removes the player from the clan. `logType` is the type of the log entry: "MEMBER_LEFT" or "MEMBER_KICK".
 void leaveClan(Game& game, Player& player, const char* logType);
 

@@ -32,8 +32,9 @@ class ClanWars {
   // left the clan, since the others may all have registered.
   void seekEnemyLater(const std::string& tag);
 
-  // Repeats the message that a war has begun or ended, which the player may have missed.
-  void notifyAfterLogin(const Player& player);
+  // Repeats the message that a war has begun or ended, which the player may have missed. If the player is
+  // registered, the next war may begin, since the clan may have stopped counting on absent members.
+  void onLogin(const Player& player);
 
   ClanWar loadAndSettle(const std::string& id);  // also ends the turns that are due
   void save(const ClanWar& war);

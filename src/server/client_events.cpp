@@ -53,7 +53,7 @@ void ClientEvents::prepareSession(Player& player, const Record& authentication) 
   player.session()[LoginKey::BAN] = banOf(player);
   player.user()[UserKey::LAST_LOGIN_MS] = player.now;
   game_.calendar.updateEvents(player);
-  game_.wars.notifyAfterLogin(player);
+  game_.wars.onLogin(player);
 
   const double gameClockStart = game_.clock.unixTime() - player.now;
   knownPlayers_[player.id] = {.gameClockStart = gameClockStart, .isRegular = hasPlayedForAWhile(player)};

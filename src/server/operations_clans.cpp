@@ -1,7 +1,6 @@
 // Requests of clan members. Clients have a message for each rejected request, and for some error codes.
 #include <nlohmann/json.hpp>
 
-#include "core/durations.h"
 #include "core/formats.h"
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/clan_record.h"
@@ -152,9 +151,7 @@ static Record takeLead(const Request& request) {
   Clan& clan = clanOf(player);
   answerErrorUnless(player.vip(), "no_vip");
   answerErrorUnless(clan.leader() != player.id, "leader");
-  const double absence = game.clock.unixTime() - profileOf(game, clan.leader()).lastVisit;
-  const double longEnough = game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY;
-  answerErrorUnless(absence >= longEnough, "leader_present");
+  answerErrorUnless(isLongAbsent(game, clan.leader()), "leader_present");
   clan.setLeader(player.id);
   return answerWith(request, clan);
 }

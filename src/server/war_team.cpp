@@ -7,6 +7,7 @@
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/user_keys.h"
 #include "server/bots.h"
+#include "server/clan_membership.h"
 #include "server/game.h"
 
 using lobby::ItemKey;
@@ -37,12 +38,25 @@ void registerForWar(const Player& player, Clan& clan) {
   clan.addRegistration({{"qvuid", player.id}, {"powers", powers}});
 }
 
-// Adds a bot for each member that the clan lacks to a full team, so that small clans can also fight.
-static void addHiredBots(WarTeam& team, const Clan& clan, std::size_t fullSize) {
+// Returns how many members are in the team or may still register for the war, but at most `limit`.
+static std::size_t countExpectedMembers(Game& game, const WarTeam& team, const Clan& clan,
+                                        std::size_t limit) {
+  std::size_t expected = team.size();
+  for (const auto& [id, entry] : clan.members().items()) {
+    if (expected >= limit) return limit;  // large clans needn't look at all their members
+    const bool isInTeam = std::ranges::find(team, id, &Recruit::id) != team.end();
+    if (!isInTeam && !isLongAbsent(game, id)) ++expected;
+  }
+  return expected;
+}
+
+// Adds a bot for each member that the clan lacks to a full team, so that small clans can also fight. Members
+// who stay away don't count.
+static void addHiredBots(Game& game, WarTeam& team, const Clan& clan, std::size_t fullSize) {
   const bool hasPlayers = !clan.registrations().empty();
   if (!hasPlayers) return;  // clans of bots only fight with their members
-  for (std::size_t place = clan.members().size() + 1; place <= fullSize; ++place) {
-    if (team.size() == fullSize) return;
+  const std::size_t expectedMembers = countExpectedMembers(game, team, clan, /*limit=*/fullSize);
+  for (std::size_t place = expectedMembers + 1; place <= fullSize; ++place) {
     // The clan's tag is part of the id, since the enemy may have hired bots, too.
     const std::string id = botId("hired", clan.tag() + " " + std::to_string(place));
     team.push_back({.id = id, .powers = {}, .isHired = true});
@@ -50,7 +64,7 @@ static void addHiredBots(WarTeam& team, const Clan& clan, std::size_t fullSize) 
 }
 
 // Of equally strong players, those who registered first are chosen.
-WarTeam teamOf(const Clan& clan, std::size_t fullSize) {
+WarTeam teamOf(Game& game, const Clan& clan, std::size_t fullSize) {
   WarTeam team;
   for (const Record& entry : clan.registrations()) {
     team.push_back({.id = toText(entry["qvuid"]),
@@ -71,7 +85,7 @@ WarTeam teamOf(const Clan& clan, std::size_t fullSize) {
     const bool hasRoom = team.size() < fullSize;
     if (hasRoom && isBot(id)) team.push_back({.id = id, .powers = {}});  // `armBots` sets the powers
   }
-  addHiredBots(team, clan, fullSize);
+  addHiredBots(game, team, clan, fullSize);
   return team;
 }
 

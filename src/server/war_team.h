@@ -1,7 +1,7 @@
 // Teams for clan wars. Players register for their clan's next war. If more players register than the team has
 // places, those who found no place in earlier wars are chosen first, then the strongest. If fewer register,
 // the clan's bots fill the remaining places. If the clan has fewer members than places, it hires bots for the
-// war.
+// war. Members who haven't played for two weeks don't count, unless they are registered.
 #pragma once
 
 #include <array>
@@ -30,7 +30,7 @@ using WarTeam = std::vector<Recruit>;
 void registerForWar(const Player& player, Clan& clan);
 
 // Returns the clan's team for its next war, which may be incomplete. Its bots have no powers yet.
-WarTeam teamOf(const Clan& clan, std::size_t fullSize);
+WarTeam teamOf(Game& game, const Clan& clan, std::size_t fullSize);
 // Makes the bots of both teams about as strong as the players, of whom there must be one.
 void armBots(Game& game, const std::array<WarTeam*, 2>& teams);
 

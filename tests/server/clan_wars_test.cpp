@@ -982,6 +982,35 @@ TEST_F(SmallClansWarTest, WarBeginsAfterTheOnlyMemberWhoHasntRegisteredLeaves) {
   EXPECT_TRUE(anna.hasMessage(warStarted));
 }
 
+TEST_F(SmallClansWarTest, BotsReplaceMembersWhoHaventPlayedForTwoWeeks) {
+  Client &anna = logInAsLeaderOf("Night Owls", "anna"), &vera = logIn("vera");
+  joinClan(vera, "Night Owls");
+  registerForWar(anna);
+  closeAllClients();
+
+  skipTime(13 * 24h);
+  Client& annaBefore = logIn("anna");
+  EXPECT_EQ(countRegisteredPlayers(annaBefore), 4) << "Vera may still register";
+  closeAllClients();
+
+  skipTime(24h);
+  Client& annaAfterTwoWeeks = logIn("anna");  // lets the clan seek an enemy
+  EXPECT_EQ(countRegisteredPlayers(annaAfterTwoWeeks), 5);
+  letTimePass(longestWaitForEnemy);
+  EXPECT_TRUE(annaAfterTwoWeeks.hasMessage(warStarted));
+}
+
+// After the rescue of a damaged database, a clan may be missing.
+TEST_F(SmallClansWarTest, PlayersCanLogInIfTheClanOfTheirRegistrationIsMissing) {
+  registerForWar(logInAsLeaderOf("Night Owls", "anna"));
+  closeAllClients();
+  server->database().remove(server::Database::Table::clans, "NIGHT OWLS");
+
+  logIn("anna");
+  runLoopTurn();
+  EXPECT_THAT(serverLog, testing::IsEmpty());
+}
+
 // Earlier servers had no bots for small clans, whose players may still be waiting.
 TEST_F(SmallClansWarTest, PlayersWhoRegisteredOnAnEarlierServerGetTheirWar) {
   const TemporaryFolder folder("small_clans");
