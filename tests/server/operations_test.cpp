@@ -1091,6 +1091,16 @@ TEST_F(WorldMapOperationsTest, FieldsExploredWithVipAreSavedTheNextMorning) {
       device.exploreTogether(/*firstField=*/pointsWithVip, regeneratedPerHour, exploredAt(now - 9 * hour)));
 }
 
+// The phone had no connection until VIP was over. Meanwhile, the player has used all points.
+TEST_F(WorldMapOperationsTest, PointsThatRegeneratedWithVipCountAfterItsEnd) {
+  beginAfterAMonth();
+  const double now = playersTime();
+  editPlayer("anna", [&](Record& player) { player["session"]["vip_ends_ms"] = now - hour; });
+  constexpr std::uint32_t pointsWithVip = 2 * 20, regeneratedInSixHours = 6 * 6;
+  EXPECT_TRUE(device.exploreTogether(/*firstField=*/0, pointsWithVip + regeneratedInSixHours,
+                                     exploredAt(now - 7 * hour)));
+}
+
 // The player explores on a phone, which reports it only after a tablet has reported its own changes. The
 // states of each field are merged: explored replaces reachable, and reachable replaces misty. A field that a
 // boss has locked is reachable if the player has found another way.
