@@ -81,6 +81,9 @@ class Database {
   void runTransaction(const std::function<void()>& changes);
   // Calls `change`, whose transactions wait until the disk has saved them, to survive a power failure.
   void durably(const std::function<void()>& change);
+  // Asks the system to begin writing the latest transactions to the disk, and doesn't wait for it. Otherwise
+  // it may begin after half a minute, and a power failure would undo them.
+  void beginWritingToDisk() const;
 
  private:
   std::string run(const std::string& command,

@@ -54,6 +54,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
   beginClans(rules, database_, clock.unixTime());  // only if the database has none
   game_.wars.scheduleSavedWars();
   game_.runningDuels.resumeAfterRestart();
+  diskTimer_.start();
 }
 
 // Returns the functions that `sessions_` calls when clients log in, send something or leave. This only

@@ -59,6 +59,8 @@ class GameServer {
   TestServices testServices_;
   WaitingLine waitingLine_;
   HttpServer http_;
+  runtime::Timer diskTimer_{timers_, /*delay=*/1000, /*repeatCount=*/0,
+                            [this] { database_.beginWritingToDisk(); }};
 };
 
 }  // namespace server

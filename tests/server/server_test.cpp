@@ -37,6 +37,14 @@ struct OtherProgramsConnection {
   }
 };
 
+// Replaces the system's function in this program. Records the files that the system should begin to write to
+// the disk.
+static std::set<std::string> filesToWrite;
+extern "C" int sync_file_range(int file, off64_t /*offset*/, off64_t /*size*/, unsigned /*flags*/) {
+  filesToWrite.insert(std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file)));
+  return 0;
+}
+
 struct ServerTest : GameFixture {
   const TemporaryFolder folder{"server"};
   const std::string databaseFile = (folder.path / "server.db").string();
@@ -104,6 +112,18 @@ TEST_F(ServerTest, PlayersSurviveARestartOfTheServer) {
   const Record reward = reportPracticeVictory(anna);
   EXPECT_EQ(reward["softcurrency"], coinsBefore + reward["softcurrency_gain"].get<int>())
       << "the coins from before the restart should still be there";
+}
+
+// The system would only write it after half a minute. If somebody then switches the computer off at the wall,
+// players would lose what they did in this time.
+TEST_F(ServerTest, RecentChangesAreWrittenToTheDiskEachSecond) {
+  restartServer({.port = 0, .database = databaseFile});
+  for (const char* player : {"anna", "ben"}) {
+    logIn(player);
+    filesToWrite.clear();
+    letTimePass(1s);
+    EXPECT_THAT(filesToWrite, Contains(databaseFile + "-wal"));
+  }
 }
 
 // A victory takes at least 15 seconds. So a new player gets rewards for 20 victories at once, and then for
