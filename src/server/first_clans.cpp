@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 
 #include "core/durations.h"
+#include "lobby/rules/enums.h"
 #include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
 #include "runtime/text.h"
@@ -88,7 +89,8 @@ static Record memberOfFile(const Record& serverJson, const std::string& tag, con
 
 // The first start of a server
 
-// Returns the record of one of server.json's clans, and saves its members as players.
+// Returns the record of one of server.json's clans. Saves its members as players, and adds the clan and them
+// to the ranking.
 static Record createClanOfFile(const Record& serverJson, const std::string& tag, Database& database,
                                double unixTime) {
   Record clan = clanOfFile(serverJson, tag);
@@ -98,6 +100,8 @@ static Record createClanOfFile(const Record& serverJson, const std::string& tag,
     database.save(Database::Table::players, id, player);
     updateRatings(database, id, player);
   }
+  const std::uint32_t points = toUnsigned(member(clan["snapshot"], "points"));
+  database.setScore(lobby::ScoreTableType::CLAN, {.id = tag, .name = tag, .value = points});
   return clan;
 }
 

@@ -436,6 +436,9 @@ TEST_F(PeopleTest, RankingsListPlayersAndClans) {
   EXPECT_THAT(fetchRanking(anna, "RATING", season), testing::StartsWith("se@~Agnes\nAgnes\b2300\r"))
       << "this bot has the highest rating at the start";
 
+  EXPECT_THAT(fetchRanking(anna, "CLANPOINTS", season),
+              testing::StartsWith("WOLVES\nWOLVES\b5400\rEmber Guild\nEmber Guild\b2950\r"))
+      << "these clans of bots have the most points at the start";
   EXPECT_THAT(fetchRanking(anna, "CLANPOINTS", season), Not(HasSubstr("OAKEN")));
   addToClan("anna", "OAKEN");  // founds this clan
   int total = 0;
