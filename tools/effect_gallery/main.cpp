@@ -2,6 +2,7 @@
 // with EFFECT. Keys: N next, A again, H half speed.
 // effect_gallery --pictures FOLDER [EFFECT [WIDTH HEIGHT]]: saves eight pictures of each effect, from its
 // start to its end. Needs no display.
+// effect_gallery --words: describes in words what each effect shows.
 // effect_gallery --check: plays each effect twice, and reports those that don't look the same both times.
 #include <algorithm>
 #include <cstdio>
@@ -22,6 +23,8 @@
 #include "battle/hud/gui.h"
 #include "battle/main.h"
 #include "battle/modes/mode_base.h"
+#include "battle/sound_manager.h"
+#include "effect_words.h"
 #include "host/sessions.h"
 #include "recording.h"
 #include "runtime/lists.h"
@@ -44,11 +47,12 @@ struct Board {
   CardObjectUnit *ally = nullptr, *middleUnit = nullptr, *target = nullptr;  // only in a duel
   CardObjectUnitDungeon *hero = nullptr, *enemy = nullptr;                   // only in the dungeon
 
-  // Replaces the duel's mode and removes its windows, so that nothing but the effect happens. Also removes
-  // the units of an earlier board.
+  // Replaces the duel's mode and ends its windows and sounds, so that nothing but the effect happens. Also
+  // removes the units of an earlier board.
   explicit Board(Game& game) : game(game) {
     game.gui.CloseAllWindows();
     game.gui.visible = false;
+    game.sounds.Clear();
     game.mode->Clear();
     game.mode = std::make_unique<IdleMode>(game);
     // Iterates over a copy, because `Remove` changes the list.
@@ -204,8 +208,8 @@ struct Exhibit {
 };
 const Exhibit exhibits[] = {
     {"EffectCardDestroy fire", 0.9, destruction("fire")},
-    {"EffectCardDestroy water", 0.9, destruction("water")},
-    {"EffectCardDestroy earth", 0.9, destruction("earth")},
+    {"EffectCardDestroy water", 0.6, destruction("water")},
+    {"EffectCardDestroy earth", 0.6, destruction("earth")},
     {"EffectCardDestroy air", 1.1, destruction("air")},
     {"EffectElementBall fire", 0.7, ball("fire")},
     {"EffectElementBall water", 0.7, ball("water")},
@@ -242,9 +246,9 @@ const Exhibit exhibits[] = {
      }},
     {"EffectWeaponEquip", 0.6, [](Board& board) { EffectWeaponEquip(board.game, board.middle()); }},
     {"EffectWeaponEquip reverse", 0.6, [](Board& board) { EffectWeaponRemove(board.game, board.middle()); }},
-    {"EffectSpellSetup fire", 1, spell("d_red_flame")},
+    {"EffectSpellSetup fire", 0.9, spell("d_red_flame")},
     {"EffectSpellSetup water", 1.5, spell("d_blue_icespear")},
-    {"EffectSpellSetup earth", 1, spell("d_green_spikes")},
+    {"EffectSpellSetup earth", 0.9, spell("d_green_spikes")},
     {"EffectSpellSetup air", 0.9, spell("d_yellow_lightning")},
     {"EffectSpecialActivated", 0.6, [](Board& board) { EffectSpecialActivated(*board.target); }},
     {"EffectFrozen", 1, [](Board& board) { EffectFrozen(*board.target, {}); }},
@@ -294,7 +298,7 @@ const Exhibit exhibits[] = {
     {"EffectScroll", 2.4, [](Board& board) { EffectScroll(board.game, board.middle(), 1); }},
     {"EffectFireworks", 3,
      [](Board& board) { EffectFireworks(board.game, *board.game.scene.CONTAINER_EFFECTS); }},
-    {"EmitParticles placementDust", 0.7,
+    {"EmitParticles placementDust", 0.6,
      [](Board& board) {
        EmitParticles(board.game, "placementDust", *board.game.scene.CONTAINER_EFFECTS, board.middle());
      }},
@@ -318,9 +322,9 @@ const Exhibit exhibits[] = {
     // Skills
     {"EffectDungeonCleave", 1, inMiddle([](Game& game, Point at) { return EffectDungeonCleave(game, at); }),
      knight},
-    {"EffectDungeonInstantKillHit", 0.3,
+    {"EffectDungeonInstantKillHit", 0.1,
      [](Board& board) { EffectDungeonInstantKillHit(board.game, board.enemy->position()); }, assassin},
-    {"EffectDungeoStunshotCharge", 1,
+    {"EffectDungeoStunshotCharge", 0.9,
      inMiddle([](Game& game, Point at) { return EffectDungeoStunshotCharge(game, at, {}); }), ranger},
     {"EffectDungeonBowPierce", 0.6,
      [](Board& board) {
@@ -346,7 +350,7 @@ const Exhibit exhibits[] = {
     {"EffectDungeonStealedSkillCharge", 0.6,
      [](Board& board) { EffectDungeonStealedSkillCharge(*board.enemy, board.middle(), 0); }, knight},
     {"EffectDungeonRedFlash", 0.6, inMiddle(EffectDungeonRedFlash), knight},
-    {"EffectDungeonAngelFlash", 0.4, inMiddle(EffectDungeonAngelFlash), knight},
+    {"EffectDungeonAngelFlash", 0.2, inMiddle(EffectDungeonAngelFlash), knight},
     {"EffectDungeonSkillCharge", 1.5,
      [](Board& board) { EffectDungeonSkillCharge(*board.hero, board.enemy->position()); }, knight},
     {"EffectChestDungeon", 3,
@@ -541,64 +545,107 @@ void savePictures(const std::filesystem::path& folder, const std::string& prefix
   }
 }
 
-// Plays each effect twice in one battle. The second time, it gets the objects of the first, which must not
-// keep anything of their last use.
-class ReuseCheck {
+// Plays effects without a window. Each always looks the same, because nothing depends on chance, on the time
+// at which the effect begins, or on the player's language.
+class Playback {
  public:
-  // Reports all effects that look different the second time. Returns whether there are none.
-  bool Run() {
-    bool areAllSame = true;
-    for (std::size_t i = 0; i < gallery_.size(); ++i) {
-      StartEffect(i);
-      const Recording firstUse = RecordEffect();
-      gallery_.PlayAgain();
-      const Recording secondUse = RecordEffect();
+  Gallery& gallery() { return gallery_; }
+  runtime::Canvas& canvas() { return canvas_; }
 
-      const std::string difference = firstUse.DifferenceFrom(secondUse);
-      if (difference.empty()) continue;
-      areAllSame = false;
-      std::printf("%s looks different the second time: %s\n", gallery_.current().name, difference.c_str());
-    }
-    if (!areAllSame) std::puts("Start() of these classes has to reset whatever the last use has changed.");
-    return areAllSame;
-  }
-
- private:
-  void StartEffect(std::size_t index) {
+  // Starts the effect with this index.
+  void Start(std::size_t index) {
+    sounds_.clear();
     gallery_.Show(index);
     Game& game = gallery_.game();
-    game.alpha = 0;            // skips drawing, since `Recording` does that
+    game.alpha = 0;            // skips drawing, since the effects are drawn on `canvas`
     game.random.always = 0.6;  // so that nothing differs by chance
     bool hasBegun = false;
     while (!hasBegun) hasBegun = RunFrame();
   }
 
-  // Records the current effect until it has ended.
-  Recording RecordEffect() {
-    Recording recording(canvas_);
-    const double milliseconds = 1000 * gallery_.current().seconds;
-    for (double passed = 0; passed < milliseconds; passed += msPerFrame) {
+  // Calls `afterFrame` after each frame.
+  void Run(
+      double seconds, const std::function<void()>& afterFrame = [] {}) {
+    for (double passed = 0; passed < 1000 * seconds; passed += msPerFrame) {
       RunFrame();
-      recording.AddFrame(gallery_.effects());
+      for (const auto& channel : application_.mixer.playing()) runtime::addOnce(sounds_, channel);
+      afterFrame();
     }
-    return recording;
   }
 
+  // Returns the names of all sounds that the effect has played.
+  std::vector<std::string> soundNames() const {
+    std::vector<std::string> names;
+    for (const auto& channel : sounds_) {
+      const std::filesystem::path file = channel->sound().name();
+      names.push_back(file.stem());
+    }
+    return names;
+  }
+
+ private:
   // Returns whether the effect has begun.
   bool RunFrame() {
     clock_->advance(msPerFrame);
     application_.turn();
-    gallery_.game().scene.tick = 0;  // so that pulsing effects don't depend on the time at which they begin
+    gallery_.game().scene.tick = 0.5;  // so that pulsing effects don't depend on the time at which they begin
     return gallery_.Update(msPerFrame / 1000);
   }
 
   static constexpr double msPerFrame = 16;
   const std::shared_ptr<runtime::ManualClock> clock_ = std::make_shared<runtime::ManualClock>();
-  runtime::Application application_{{.display = runtime::Application::Display::offscreen, .clock = clock_}};
+  runtime::Application application_{
+      {.display = runtime::Application::Display::offscreen, .clock = clock_, .device = {}}};
   runtime::TexturePages pages_;
   runtime::Canvas canvas_{pages_};
   Gallery gallery_{application_, /*prefix=*/""};  // shows all effects
+  std::vector<runtime::SoundChannelPtr> sounds_;
 };
+
+// Plays each effect twice in one battle. The second time, it gets the objects of the first, which must not
+// keep anything of their last use. Reports all effects that look different the second time. Returns whether
+// there are none.
+bool checkReuse() {
+  Playback playback;
+  Gallery& gallery = playback.gallery();
+  const auto recordEffect = [&] {
+    Recording recording(playback.canvas());
+    playback.Run(gallery.current().seconds, [&] { recording.AddFrame(gallery.effects()); });
+    return recording;
+  };
+
+  bool areAllSame = true;
+  for (std::size_t i = 0; i < gallery.size(); ++i) {
+    playback.Start(i);
+    const Recording firstUse = recordEffect();
+    gallery.PlayAgain();
+    const Recording secondUse = recordEffect();
+
+    const std::string difference = firstUse.DifferenceFrom(secondUse);
+    if (difference.empty()) continue;
+    areAllSame = false;
+    std::printf("%s looks different the second time: %s\n", gallery.current().name, difference.c_str());
+  }
+  if (!areAllSame) std::puts("Start() of these classes has to reset whatever the last use has changed.");
+  return areAllSame;
+}
+
+// Prints what each effect shows when half of its time is over, and all sounds that it plays.
+void printWords() {
+  Playback playback;
+  const Gallery& gallery = playback.gallery();
+  for (std::size_t i = 0; i < gallery.size(); ++i) {
+    playback.Start(i);
+    const double halfTime = gallery.current().seconds / 2;
+    playback.Run(halfTime);
+    std::vector<std::string> lines = describe(gallery.effects(), playback.canvas());
+    playback.Run(halfTime);
+    for (const std::string& name : playback.soundNames()) lines.push_back("sound " + name);
+
+    std::printf("%s\n", gallery.current().name);
+    for (const std::string& line : withoutRepetitions(lines)) std::printf("  %s\n", line.c_str());
+  }
+}
 
 // Plays the effects one after another. The keys are explained at the top of this file.
 void showInWindow(const std::string& prefix) {
@@ -629,8 +676,12 @@ int main(int count, char** words) {
   const auto argumentOrEmpty = [&](std::size_t i) { return i < arguments.size() ? arguments[i] : ""; };
   try {
     if (argumentOrEmpty(0) == "--check") {
-      const bool hasPassed = ReuseCheck().Run();
+      const bool hasPassed = checkReuse();
       return hasPassed ? 0 : 1;
+    }
+    if (argumentOrEmpty(0) == "--words") {
+      printWords();
+      return 0;
     }
     if (argumentOrEmpty(0) == "--pictures") {
       const std::string folder = argumentOrEmpty(1);

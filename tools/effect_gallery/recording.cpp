@@ -15,14 +15,18 @@ struct DrawnEffect : runtime::DisplayObject {
 
 }  // namespace
 
+const runtime::Frame& drawAlone(const battle::Entity& effect, runtime::Canvas& canvas) {
+  const battle::Game& game = effect.game;
+  const runtime::Matrix place = effect.parent()->globalMatrix();
+  canvas.collect(DrawnEffect(effect), place, game.screenWidth, game.screenHeight);
+  return canvas.frame();
+}
+
 void Recording::AddFrame(const std::vector<battle::Entity*>& effects) {
   std::vector<Look>& frame = frames_.emplace_back();
   for (const battle::Entity* effect : effects) {
-    const battle::Game& game = effect->game;
-    const runtime::Matrix place = effect->parent()->globalMatrix();
-    canvas_.collect(DrawnEffect(*effect), place, game.screenWidth, game.screenHeight);
     const std::string className = runtime::nameOf(typeid(*effect));
-    frame.push_back({className, canvas_.frame()});
+    frame.push_back({className, drawAlone(*effect, canvas_)});
   }
 }
 

@@ -7,6 +7,9 @@
 #include "battle/board/entity.h"
 #include "runtime/canvas.h"
 
+// Draws a single effect. The result is valid until the canvas is used again.
+const runtime::Frame& drawAlone(const battle::Entity& effect, runtime::Canvas& canvas);
+
 class Recording {
  public:
   explicit Recording(runtime::Canvas& canvas) : canvas_(canvas) {}
