@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "battle/board/entity.h"
+#include "host/part_names.h"
 #include "runtime/text.h"
-#include "runtime/text_field.h"
 #include "runtime/type_name.h"
 
 namespace {
@@ -30,14 +30,9 @@ std::string placeOf(const runtime::DisplayObject& part) {
   return size + " at " + scaled(bounds.x) + ", " + scaled(bounds.y);
 }
 
-// Returns the words of a text in quotation marks, or "" for other parts.
-std::string wordsOf(const runtime::DisplayObject& part) {
-  const auto* text = dynamic_cast<const runtime::TextField*>(&part);
-  return text ? " \"" + text->text() + "\"" : "";
-}
-
-// Adds a line for each part in this container. `path` names the entities around it, such as "WindowPlask > ".
-void addPartsOf(const runtime::Container& container, const std::string& path, Description& description) {
+// Adds each part in this container. `path` names the entities around it, such as "WindowPlask > ".
+void addPartsOf(const runtime::Container& container, const std::string& path, const host::PartNames& names,
+                Description& description) {
   for (const auto& part : container.children()) {
     const bool isVisible = part->visible && part->alpha > 0;
     if (!isVisible) continue;
@@ -46,18 +41,20 @@ void addPartsOf(const runtime::Container& container, const std::string& path, De
     if (innerContainer) {
       const bool isEntity = dynamic_cast<const battle::Entity*>(part.get());  // otherwise it is only a layer
       const std::string innerPath = isEntity ? path + className + " > " : path;
-      addPartsOf(*innerContainer, innerPath, description);
+      addPartsOf(*innerContainer, innerPath, names, description);
     } else {
-      description.push_back(path + className + wordsOf(*part) + ": " + placeOf(*part));
+      const std::string name = names.of(*part);
+      description.push_back({path + (name.empty() ? className : name), placeOf(*part)});
     }
   }
 }
 
 }  // namespace
 
-Description describe(const runtime::Stage& stage) {
+Description describe(const battle::Game& game) {
+  const host::PartNames names(*game.assetManager, game.session);
   Description description;
-  addPartsOf(stage, /*path=*/"", description);
+  addPartsOf(game, /*path=*/"", names, description);
   return description;
 }
 
@@ -65,15 +62,15 @@ std::string differenceBetween(const Description& expected, const Description& sh
   if (expected == shown) return "";
   const auto [expectedLine, shownLine] = std::ranges::mismatch(expected, shown);
   const std::string end = "nothing else";
-  const std::string expectedPart = expectedLine == expected.end() ? end : *expectedLine;
-  const std::string shownPart = shownLine == shown.end() ? end : *shownLine;
+  const std::string expectedPart = expectedLine == expected.end() ? end : expectedLine->toString();
+  const std::string shownPart = shownLine == shown.end() ? end : shownLine->toString();
   return "  expected: " + expectedPart + "\n  shown:    " + shownPart;
 }
 
 std::string russianTextIn(const Description& description) {
   const auto isRussian = [](char32_t letter) { return letter >= 0x400 && letter < 0x500; };
-  for (const std::string& line : description) {
-    if (std::ranges::any_of(runtime::decode(line), isRussian)) return line;
+  for (const Part& part : description) {
+    if (std::ranges::any_of(runtime::decode(part.words), isRussian)) return part.words;
   }
   return "";
 }

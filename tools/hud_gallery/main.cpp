@@ -3,10 +3,12 @@
 // languages and for four screens. Needs no display.
 // hud_gallery --sheet FILE.png SCENE: draws these scenes side by side. For example, "dung_" draws all rooms
 // of the dungeon.
+// hud_gallery --words: describes in words what the scenes show.
 // hud_gallery --check: reports what doesn't grow with the screen, and Russian texts for English players.
 #include <cstdio>
 #include <map>
 #include <nlohmann/json.hpp>
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -513,6 +515,8 @@ class Gallery {
   Gallery(runtime::Application& application, std::shared_ptr<runtime::ManualClock> clock)
       : application_(application), clock_(std::move(clock)), sessions_(application) {}
 
+  std::optional<double> randomShare;  // see RandomNumbers::always
+
   // Plays a new battle until it shows this scene. `insets` are the covered margins of the screen: left, top,
   // right, bottom.
   Stage& Show(const Exhibit& exhibit, const std::string& language, std::array<unsigned, 4> insets = {}) {
@@ -530,6 +534,7 @@ class Gallery {
     sessions_.drawPlayers(session_);
 
     stage_ = std::make_unique<Stage>(application_, *clock_, session_, assets_);
+    stage_->game().random.always = randomShare;
     exhibit.reachScene(*stage_);
     stage_->game().alpha = 1;  // draws the battle from now on
     return *stage_;
@@ -606,10 +611,43 @@ std::vector<Description> describeScenes(int screenWidth, int screenHeight) {
   Gallery gallery(application, clock);
   std::vector<Description> scenes;
   for (const Exhibit& exhibit : exhibits) {
-    gallery.Show(exhibit, "en");
-    scenes.push_back(describe(application.stage));
+    Stage& stage = gallery.Show(exhibit, "en");
+    scenes.push_back(describe(stage.game()));
   }
   return scenes;
+}
+
+// Hides all cards on the board and in the hands.
+void hideCards(Game& game) {
+  for (Entity* entity : game.scene.entityList()) {
+    const bool isCard = dynamic_cast<CardFigure*>(entity);
+    if (isCard) entity->visible = false;
+  }
+}
+
+// Prints the texts and pictures of each scene, unless an earlier scene has the same. Leaves out what depends
+// on the values of cards, and the turn's clock.
+void printWords() {
+  setenv("TZ", "UTC", /*overwrite=*/1);  // replays show local time
+  tzset();
+  const auto clock = std::make_shared<runtime::ManualClock>();
+  runtime::Application application({.clock = clock, .device = {}});
+  application.log.sink = [](const std::string&) {};  // only the description is printed
+  Gallery gallery(application, clock);
+  gallery.randomShare = 0.6;  // so that nothing differs by chance
+  std::set<std::string> printedWords;
+  for (const Exhibit& exhibit : exhibits) {
+    std::printf("%s\n", exhibit.name.c_str());
+    Game& game = gallery.Show(exhibit, "en").game();
+    hideCards(game);
+    for (const Part& part : describe(game)) {
+      const bool isCardValue = part.words.find("<params_") != std::string::npos;  // a digit
+      const bool isClock = part.words.starts_with("UITurnTime > \"");             // such as "02:58"
+      if (isCardValue || isClock) continue;
+      const bool isNew = printedWords.insert(part.words).second;
+      if (isNew) std::printf("  %s\n", part.words.c_str());
+    }
+  }
 }
 
 // Shows each scene on a screen of 1280 x 720, and on one of twice the size, where everything must be twice as
@@ -671,6 +709,7 @@ static constexpr char help[] =
     "Shows the interface of battles scene by scene. Keys: N next scene, L other language.\n"
     "hud_gallery --pictures FOLDER [SCENE]   draws them into FOLDER; SCENE: only names with this prefix\n"
     "hud_gallery --sheet FILE.png SCENE      draws the scenes with this prefix side by side\n"
+    "hud_gallery --words                     describes in words what the scenes show\n"
     "hud_gallery --check                     reports what doesn't grow with the screen, and Russian texts\n";
 
 int main(int count, char** words) {
@@ -682,6 +721,8 @@ int main(int count, char** words) {
       const std::string& folder = arguments[1];
       const std::string prefix = arguments.size() > 2 ? arguments[2] : "";  // "" for all scenes
       savePictures(folder, prefix);
+    } else if (arguments[0] == "--words") {
+      printWords();
     } else if (arguments[0] == "--check") {
       return checkScenes() ? 0 : 1;
     } else if (arguments[0] == "--sheet" && arguments.size() == 3) {
