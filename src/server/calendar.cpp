@@ -18,7 +18,7 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText;
 namespace server {
 
 static constexpr double msInWeek = 7 * core::MS_IN_DAY;
-static constexpr double firstMonday = 4 * core::MS_IN_DAY;  // 5 January 1970, in Unix time
+static constexpr double firstMonday = 4 * core::MS_IN_DAY;  // 5 January 1970, as returned by `dateAt`
 
 // Throws an error that names a value of `rules.events`, unless the value is valid.
 static void require(bool isValid, const std::string& path, const char* fault) {
@@ -26,7 +26,8 @@ static void require(bool isValid, const std::string& path, const char* fault) {
 }
 
 // Reads the order and the length of the events, and checks all rules for events.
-Calendar::Calendar(const Rules& rules) : rules_(rules) {
+Calendar::Calendar(const Rules& rules, const runtime::Clock& clock)
+    : rules_(rules), clock_(clock), dayBegins_(rules.number("rules.day_begins_at") * core::MS_IN_HOUR) {
   const Record& order = rules.value("rules.events.order");  // such as ["GOBLINS", "PAUSE", "WARLOCK"]
   require(order.is_array() && !order.empty(), "order", "names no event");
   for (const Record& type : order) {
@@ -48,11 +49,39 @@ Calendar::Calendar(const Rules& rules) : rules_(rules) {
   require(secondsUntilChestOpens >= 0, "secret_chest.wait", "must be a number of seconds");
 }
 
+// Returns the game's date and time in milliseconds since 1970. It is 0:00 when a day begins, so this is the
+// time in the server's time zone, less an hour.
+double Calendar::dateAt(double unixMs) const {
+  const double utcOffset = clock_.utcOffset(unixMs) * core::MS_IN_MINUTE;
+  return unixMs + utcOffset - dayBegins_;
+}
+
+// The reverse of `dateAt`. In the nights in which summer time begins or ends, an hour is missing or exists
+// twice. This returns the first moment at which the date has come.
+double Calendar::unixTimeOf(double date) const {
+  const double localTime = date + dayBegins_;
+  const double offsetBefore = clock_.utcOffset(localTime - core::MS_IN_DAY) * core::MS_IN_MINUTE;
+  const double offsetAfter = clock_.utcOffset(localTime + core::MS_IN_DAY) * core::MS_IN_MINUTE;
+  const double earliest = localTime - std::max(offsetBefore, offsetAfter);
+  const double latest = localTime - std::min(offsetBefore, offsetAfter);
+  const bool hasCome = dateAt(earliest) >= date;
+  return hasCome ? earliest : latest;
+}
+
+int Calendar::dayAt(double unixMs) const {
+  return static_cast<int>(std::floor(dateAt(unixMs) / core::MS_IN_DAY));
+}
+
+double Calendar::endOfDay(double unixMs) const {
+  const int nextDay = dayAt(unixMs) + 1;
+  return unixTimeOf(nextDay * core::MS_IN_DAY);
+}
+
 // Computes which event takes place at this time. The type is "" during a pause.
 Calendar::Event Calendar::eventAt(double unixMs) const {
-  // Events are counted from the first Monday in Unix time.
-  const double eventNumber = std::floor((unixMs - firstMonday) / eventLength_);
-  const double endUnixMs = firstMonday + (eventNumber + 1) * eventLength_;
+  // Events are counted from the first Monday since 1970.
+  const double eventNumber = std::floor((dateAt(unixMs) - firstMonday) / eventLength_);
+  const double endUnixMs = unixTimeOf(firstMonday + (eventNumber + 1) * eventLength_);
 
   // Their types repeat in the order of `order_`. With three types, event number 7 has the index 1.
   const double typeCount = static_cast<double>(order_.size());
@@ -83,7 +112,7 @@ void Calendar::updateWeeklyEvent(Player& player, double unixMs) const {
 
 // Adds this week's secret chest, unless the player still has an unopened one.
 void Calendar::updateSecretChest(Player& player, double unixMs) const {
-  const double weekNumber = std::floor((unixMs - firstMonday) / msInWeek);
+  const double weekNumber = std::floor((dateAt(unixMs) - firstMonday) / msInWeek);
   const bool hadChestThisWeek = member(player.record, "chest_week") == weekNumber;
   const bool hasUnopenedChest = player.user().contains(LoginKey::SECRET_END_TIME_MS);  // erased on opening
   if (hadChestThisWeek || hasUnopenedChest) return;
@@ -93,30 +122,24 @@ void Calendar::updateSecretChest(Player& player, double unixMs) const {
   player.user()[LoginKey::SECRET_END_TIME_MS] = player.now + secondsUntilChestOpens * 1000;
 }
 
-// Returns the Unix time at which this month's lottery closes; not set if it has closed. `dayBegins` is the
-// time after midnight at which the game's days begin. Both are in milliseconds.
-static std::optional<double> endOfLottery(double unixMs, double dayBegins) {
+// Returns the day at which this month's lottery closes; not set if it has closed. Days are counted from 1970.
+static std::optional<int> endOfLottery(int today) {
   static constexpr std::chrono::day firstClosedDay(4);  // of each month
-  // Before `dayBegins`, it is still the game's previous day.
-  const double daysSince1970 = std::floor((unixMs - dayBegins) / core::MS_IN_DAY);
-  const std::chrono::days days(static_cast<int>(daysSince1970));
-  const std::chrono::year_month_day today{std::chrono::sys_days(days)};
-  if (today.day() >= firstClosedDay) return std::nullopt;
+  const std::chrono::year_month_day date{std::chrono::sys_days(std::chrono::days(today))};
+  if (date.day() >= firstClosedDay) return std::nullopt;
 
-  const std::chrono::sys_days closingDay = today.year() / today.month() / firstClosedDay;
-  const auto daysFrom1970ToClosing = closingDay.time_since_epoch().count();
-  return daysFrom1970ToClosing * core::MS_IN_DAY + dayBegins;
+  const std::chrono::sys_days closingDay = date.year() / date.month() / firstClosedDay;
+  return closingDay.time_since_epoch().count();
 }
 
 // Sets the time until which the player can play this month's lottery.
 void Calendar::updateLottery(Player& player, double unixMs) const {
-  const double dayBegins = rules_.number("rules.day_begins_at") * core::MS_IN_HOUR;
-  const std::optional<double> endUnixMs = endOfLottery(unixMs, dayBegins);
-  if (!endUnixMs) return;  // the saved end stays
+  const std::optional<int> closingDay = endOfLottery(dayAt(unixMs));
+  if (!closingDay) return;  // the saved end stays
 
   // New players already have a lottery for their first days, which may end later than this month's.
   Record& savedEnd = player.user()[LoginKey::LOTTERY_END_TIME_MS];  // on the player's game clock
-  const double endThisMonth = *endUnixMs - player.gameClockStart();
+  const double endThisMonth = unixTimeOf(*closingDay * core::MS_IN_DAY) - player.gameClockStart();
   savedEnd = std::max(endThisMonth, toNumber(savedEnd));
 }
 

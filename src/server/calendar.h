@@ -1,11 +1,16 @@
-// What depends on the date: the weekly events, a secret chest each week, and a lottery on the first days of
-// each month. Dates are computed from the time alone, so a restart of the server changes nothing; players'
-// records only contain what they have got.
+// The game's days and weeks, and what depends on them: the weekly events, a secret chest each week, and a
+// lottery on the first days of each month. Days and weeks begin at 1:00 in the server's time zone, for all
+// players at the same moment.
+//
+// Dates are computed from the time alone, so a restart of the server changes nothing; players' records only
+// contain what they have got.
 #pragma once
 
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "runtime/clock.h"
 
 namespace server {
 
@@ -19,7 +24,10 @@ class Calendar {
   static constexpr double attemptMs = 60e3;
 
   // Throws std::runtime_error with the path of an invalid value.
-  explicit Calendar(const Rules& rules);
+  Calendar(const Rules& rules, const runtime::Clock& clock);
+
+  int dayAt(double unixMs) const;        // the number of days since 1970
+  double endOfDay(double unixMs) const;  // Unix time
 
   struct Event {
     std::string_view type;  // "" if there is no event
@@ -33,11 +41,15 @@ class Calendar {
   void updateEvents(Player& player) const;
 
  private:
+  double dateAt(double unixMs) const;
+  double unixTimeOf(double date) const;
   void updateWeeklyEvent(Player& player, double unixMs) const;
   void updateLottery(Player& player, double unixMs) const;
   void updateSecretChest(Player& player, double unixMs) const;
 
   const Rules& rules_;
+  const runtime::Clock& clock_;
+  const double dayBegins_;          // the time of day at which days begin, in milliseconds
   std::vector<std::string> order_;  // types of the events, which repeat in this order; "" is a pause
   double eventLength_;              // milliseconds
 };

@@ -122,7 +122,7 @@ Player& Game::player(const std::string& id) {
   player.clan = [this, &player] { return clanOf(player); };  // a function, since the clan is rarely needed
 
   // On a new day, the player gets the rewards that weren't collected on the last one.
-  Record questRewards = beginDayIfDue(player);
+  Record questRewards = beginDayIfDue(player, calendar);
   if (!questRewards.is_null()) {
     writeMail(*this, id, {.kind = "DAILY_QUESTS", .attachment = std::move(questRewards)});
   }

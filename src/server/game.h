@@ -79,7 +79,7 @@ class Game {
   Duels duels{*this};
   RunningDuels runningDuels{*this, std::bind_front(&Duels::finish, &duels)};
   Arena arena{*this};
-  const Calendar calendar{rules};
+  const Calendar calendar{rules, clock};
   Chat chat{*this};
   Ranking ranking{*this};
   ClanWars wars{*this};

@@ -1,38 +1,31 @@
 #include "server/new_day.h"
 
 #include <algorithm>
-#include <cmath>
 #include <nlohmann/json.hpp>
+#include <utility>
 
-#include "core/durations.h"
 #include "lobby/rules/login_keys.h"
+#include "lobby/rules/user_keys.h"
+#include "server/calendar.h"
 #include "server/player.h"
 #include "server/rules.h"
 
-using lobby::LoginKey;
-using runtime::member, runtime::Record, runtime::toNumber, runtime::toUnsigned;
+using lobby::LoginKey, lobby::UserKey;
+using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, runtime::toUnsigned;
 
 namespace server {
 
-// Returns when the day that contains `time` has begun. Days begin at a fixed hour, such as 01:00 UTC. Both
-// times are on the player's game clock.
-static double startOfPlayersDay(const Player& player, double time) {
-  // Whole milliseconds, since a rounding error could otherwise lead to the day before.
-  const double wholeClockStart = std::ceil(player.gameClockStart());  // Unix time
-  const double hour = player.rules.number("rules.day_begins_at");
-  const double startOf1970 = hour * core::MS_IN_HOUR - wholeClockStart;  // on the player's game clock
-  const double daysSince1970 = std::floor((time - startOf1970) / core::MS_IN_DAY);
-  return daysSince1970 * core::MS_IN_DAY + startOf1970;
-}
+// Saves the current day and its end. Returns true if the saved one was an earlier day.
+static bool updateDay(Player& player, const Calendar& calendar) {
+  const double unixNow = player.gameClockStart() + player.now;
+  const int today = calendar.dayAt(unixNow);
+  player.session()[LoginKey::NEXT_DAY_TIME_MS] = calendar.endOfDay(unixNow) - player.gameClockStart();
 
-// Saves when the current day ends. Returns true if it isn't the saved one any more.
-static bool updateEndOfDay(Player& player) {
-  Record& savedEnd = player.session()[LoginKey::NEXT_DAY_TIME_MS];
-  // The rules may have changed the hour at which days end. If it was 03:00 when the end was saved, and is
-  // 01:00 now, the saved day has ended at 01:00, too.
-  const double endOfSavedDay = startOfPlayersDay(player, toNumber(savedEnd));
-  savedEnd = startOfPlayersDay(player, player.now) + core::MS_IN_DAY;
-  return player.now >= endOfSavedDay;
+  const Record savedDay = std::exchange(player.record["day"], today);
+  if (!savedDay.is_null()) return today > toInteger(savedDay);
+  // Older records only contain the last login.
+  const double lastLogin = toNumber(member(player.user(), UserKey::LAST_LOGIN_MS));  // on the game clock
+  return today > calendar.dayAt(player.gameClockStart() + lastLogin);
 }
 
 static void offerNextBonus(Player& player) {
@@ -44,8 +37,8 @@ static void offerNextBonus(Player& player) {
   player.session()[LoginKey::DAILYBONUS_SLOT] = collectedBonuses % slots;
 }
 
-Record beginDayIfDue(Player& player) {
-  const bool isNewDay = updateEndOfDay(player);
+Record beginDayIfDue(Player& player, const Calendar& calendar) {
+  const bool isNewDay = updateDay(player, calendar);
   if (!isNewDay) return nullptr;
   Record gains = player.quests.collectAndRenew();
   offerNextBonus(player);

@@ -1,3 +1,5 @@
+#include <ctime>
+
 #include "game_fixture.h"
 
 using testing::HasSubstr;
@@ -7,7 +9,7 @@ struct EventsTest : GameFixture {
   // All times are in milliseconds.
   static constexpr double second = 1000, minute = 60 * second, hour = 60 * minute, day = 24 * hour,
                           week = 7 * day;
-  static constexpr double monday = 1700438400000;  // the first Monday after the fixture's start, at 0:00
+  static constexpr double monday = 1700442000000;  // the first Monday after the fixture's start, at 1:00
 
   // Logs in again, since a long silence ends the session.
   void logInAt(double unixTime) {
@@ -285,6 +287,75 @@ TEST_F(EventsTest, PlayersWhoComeOnceAWeekCanOpenThePreviousChest) {
   }
 }
 
+// The server's time zone, written as in the variable TZ
+class TimeZone {
+ public:
+  explicit TimeZone(const char* zone) {
+    setenv("TZ", zone, /*overwrite=*/1);
+    tzset();
+  }
+  ~TimeZone() {
+    unsetenv("TZ");
+    tzset();
+  }
+
+  // Converts a local time such as "2026-07-15 20:00" to Unix time in milliseconds.
+  static double toUnixMs(const char* localTime) {
+    std::tm time{};
+    strptime(localTime, "%F %R", &time);
+    time.tm_isdst = -1;  // unknown
+    return static_cast<double>(std::mktime(&time)) * 1000;
+  }
+  // The reverse, with the name of the zone's winter or summer time, such as "2026-07-15 20:00 EDT"
+  static std::string toLocalTime(double unixMs) {
+    const auto seconds = static_cast<std::time_t>(unixMs / 1000);
+    char text[100];
+    std::strftime(text, sizeof text, "%F %R %Z", std::localtime(&seconds));
+    return text;
+  }
+};
+
+TEST(Calendar, DaysBeginAt1OClockInTheServersTimeZoneInSummerAndWinter) {
+  constexpr char newYork[] = "EST5EDT,M3.2.0,M11.1.0", lisbon[] = "WET0WEST,M3.5.0/1,M10.5.0/2",
+                 azores[] = "AZOT1AZOST,M3.5.0/0,M10.5.0/1";
+  const struct {
+    const char *zone, *time, *endOfDay;
+  } cases[] = {
+      {newYork, "2026-01-15 20:00", "2026-01-16 01:00 EST"},
+      {newYork, "2026-07-15 00:59", "2026-07-15 01:00 EDT"},
+      {newYork, "2026-07-15 01:00", "2026-07-16 01:00 EDT"},
+      // In these nights, the clocks are set forward or back at 2:00, 1:00 or 0:00.
+      {newYork, "2026-03-07 20:00", "2026-03-08 01:00 EST"},
+      {newYork, "2026-03-08 20:00", "2026-03-09 01:00 EDT"},
+      {newYork, "2026-10-31 20:00", "2026-11-01 01:00 EDT"},  // the first of two
+      {newYork, "2026-11-01 01:30", "2026-11-02 01:00 EST"},
+      {lisbon, "2026-03-28 20:00", "2026-03-29 02:00 WEST"},  // 1:00 is missing
+      {lisbon, "2026-10-24 20:00", "2026-10-25 01:00 WEST"},  // the first of two
+      {azores, "2026-03-28 20:00", "2026-03-29 01:00 AZOST"},
+      {azores, "2026-10-24 20:00", "2026-10-25 01:00 AZOT"},
+  };
+  const server::Rules rules = rulesWith("{}");
+  const runtime::SystemClock clock;
+  const server::Calendar calendar(rules, clock);
+  for (const auto& [zone, time, endOfDay] : cases) {
+    const TimeZone timeZone(zone);
+    const double unixMs = TimeZone::toUnixMs(time);
+    const double end = calendar.endOfDay(unixMs);
+    EXPECT_EQ(TimeZone::toLocalTime(end), endOfDay) << time;
+    EXPECT_EQ(calendar.dayAt(end - 1), calendar.dayAt(unixMs)) << time;
+    EXPECT_EQ(calendar.dayAt(end), calendar.dayAt(unixMs) + 1) << time;
+  }
+}
+
+TEST(Calendar, WeeklyEventsEndOnMondayAt1OClockInTheServersTimeZone) {
+  const server::Rules rules = rulesWith("{}");
+  const runtime::SystemClock clock;
+  const server::Calendar calendar(rules, clock);
+  const TimeZone newYork("EST5EDT,M3.2.0,M11.1.0");
+  const double friday = TimeZone::toUnixMs("2026-03-06 20:00");
+  EXPECT_EQ(TimeZone::toLocalTime(calendar.eventAt(friday).endUnixMs), "2026-03-09 01:00 EDT");
+}
+
 TEST(Calendar, ErrorsNameTheInvalidEventRule) {
   const std::pair<const char*, const char*> cases[] = {
       {R"({"order": []})", "rules.events.order"},
@@ -294,7 +365,9 @@ TEST(Calendar, ErrorsNameTheInvalidEventRule) {
       {R"({"wait": 60})", "rules.events.wait"}};  // must be more than 60 s
   for (const auto& [events, invalidRule] : cases) {
     const server::Rules rules = rulesWith(R"({"rules": {"events": )" + std::string(events) + "}}");
-    EXPECT_THAT(errorThrownBy([&] { server::Calendar{rules}; }), HasSubstr(invalidRule)) << events;
+    const runtime::ManualClock clock;
+    const auto createCalendar = [&] { server::Calendar{rules, clock}; };
+    EXPECT_THAT(errorThrownBy(createCalendar), HasSubstr(invalidRule)) << events;
   }
 }
 
@@ -305,7 +378,8 @@ TEST(Calendar, SampleRulesHaveOnlyTheirOwnEvent) {
   const double inFirstWeek = 0, inSecondWeek = EventsTest::week;  // Unix time
   for (const auto& [file, event] : samples) {
     const server::Rules rules(applicationFolder() / "assets", projectFolder() / "tests/server" / file);
-    const server::Calendar calendar(rules);
+    const runtime::ManualClock clock;
+    const server::Calendar calendar(rules, clock);
     EXPECT_EQ(calendar.eventAt(inFirstWeek).type, event) << file;
     EXPECT_EQ(calendar.eventAt(inSecondWeek).type, event) << file;
   }

@@ -101,10 +101,14 @@ TEST_F(OperationsTest, FirstLoginOfADayBringsNewQuestsAndADailyBonus) {
   EXPECT_EQ(savedSession("anna")["dailybonus_slot"], firstBonus);
 }
 
-// In older records, the player's day ends 24 hours after the registration. The next login corrects this.
+// In older records, the player's day ends at another time, such as 24 hours after the registration. The next
+// login corrects this.
 TEST_F(OperationsTest, DayOfAnOlderRecordAlsoEndsAt1OClock) {
   constexpr double hour = 60 * 60e3;  // milliseconds
-  editPlayer("anna", [](Record& player) { player["session"]["next_day_time_ms"] = 24 * hour; });
+  editPlayer("anna", [](Record& player) {
+    player.erase("day");
+    player["session"]["next_day_time_ms"] = 24 * hour;
+  });
   setQuestProgress("daily_duels", 1);
   skipTime(2.7h);  // until 00:55
   logIn("anna");
@@ -118,6 +122,7 @@ TEST_F(OperationsTest, DayOfAnOlderRecordAlsoEndsAt1OClock) {
 // The player registers at 22:13. In older records, the day ends 24 hours later.
 TEST_F(OperationsTest, PlayersWithAnOlderRecordAlsoGetNewQuestsAt1OClock) {
   editPlayer("anna", [](Record& player) {
+    player.erase("day");
     player["session"]["next_day_time_ms"] = 24 * 60 * 60e3;
     // Makes today's quests differ from the new ones.
     player["session"]["daily_quests"]["daily_upgrades"][questThreshold] = 30;
