@@ -1,5 +1,6 @@
 // Players of the same clan, each on a separate device.
 #include "lobby/data/clan.h"
+#include "lobby/dialogs/dialog_chat.h"
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/panel_lobby_top.h"
@@ -76,6 +77,18 @@ struct ClansTest : LobbyFixture {
     ASSERT_TRUE(clanOf(otto));
     tapAndWait(otto, "OK");
     EXPECT_TRUE(showsOnly<Screen_Clanhall>(otto));
+  }
+  void ottoLeavesClan() {
+    tapAndWait(otto, "CLAN");
+    EXPECT_TRUE(showsOnly<Screen_ClanInfo>(otto));
+    tapAndWait(otto, "LEAVE...");
+    tapAndWait(otto, "YES");
+    tapAndWait(otto, "OK");
+  }
+  void ottoOpensClanChat() {
+    otto->client->navigator.showChat();
+    wait(1s);
+    tapAndWait(otto, *otto->client->dialogs.get<Dialog_Chat>().btn_tabs[Dialog_Chat::CHAT_CLAN]);
   }
   // Otto donates coins to the clan's treasury, and stays in its view.
   void ottoDonates() {
@@ -262,11 +275,7 @@ TEST_F(ClansTest, MembersCanLeaveTheirClan) {
   ottoJoinsClan();
   const std::string clan = clanOf(otto)->tag;
   otto->user().activeClanWarRegistration = clan;  // as if he had requested to fight in its next war
-  tapAndWait(otto, "CLAN");
-  EXPECT_TRUE(showsOnly<Screen_ClanInfo>(otto));
-  tapAndWait(otto, "LEAVE...");
-  tapAndWait(otto, "YES");
-  tapAndWait(otto, "OK");
+  ottoLeavesClan();
   EXPECT_FALSE(otto->user().activeClanWarRegistration) << "he can't fight for the clan that he has left";
   EXPECT_FALSE(otto->user().clanTag);
   EXPECT_TRUE(showsOnly<Screen_Lobby>(otto));
@@ -275,6 +284,20 @@ TEST_F(ClansTest, MembersCanLeaveTheirClan) {
   EXPECT_TRUE(textIsShown(*otto, "01/10")) << "only Anna should be left in the clan";
   ottoJoinsClan();  // which is possible again
   EXPECT_EQ(clanOf(otto)->members->size(), 2u) << "he should be a member only once";
+}
+
+// When Otto leaves the clan, the server stops sending him its chat.
+TEST_F(ClansTest, MembersWhoReturnToTheirClanReceiveItsChat) {
+  annaCreatesClan();
+  ottoJoinsClan();
+  ottoOpensClanChat();
+  closeDialogs(*otto);
+  ottoLeavesClan();
+  ottoJoinsClan();
+
+  ottoOpensClanChat();
+  anna->client->server.transport->serverPublish("/chat/Night Owls/say", {{"text", "Welcome back!"}});
+  EXPECT_TRUE(waitForText(*otto, "Welcome back!"));
 }
 
 // Anna, who leads the clan, hasn't played for two weeks.

@@ -14,7 +14,8 @@ Chat::Chat(Client& client, PersonalData& people) : client_(client), bans_(client
 }
 
 void Chat::subscribeAndAhowChat(bool only_subscribe) {
-  channels_.updateSubscriptions();
+  // In separate requests, the server might end the old subscription to the clan after beginning the new one.
+  client_.server.transport->sendTogether([this] { channels_.updateSubscriptions(); });
   if (!only_subscribe) show();
 }
 

@@ -22,6 +22,9 @@ void ChatChannels::updateSubscriptions() {
     channels_[CHAT_CLAN] = {clan};  // destroys the subscription to the previous clan, which ends it
     lines_.replace(CHAT_CLAN, {});
   }
+  // Subscribes again even to the same clan. If the player has left it and returned, the server has ended the
+  // subscription.
+  channels_[CHAT_CLAN].subscription = {};
   for (const Tab tab : {CHAT_CLAN, CHAT_GLOBAL, CHAT_EVENTS}) {
     const Channel& channel = channels_[tab];
     const bool exists = !channel.name.empty();  // without a clan, there is no clan channel

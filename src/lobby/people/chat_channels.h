@@ -22,8 +22,7 @@ class ChatChannels {
 
   ChatChannels(Client& client, ChatLines& lines) : client_(client), lines_(lines) {}
 
-  // Subscribes to all channels whose subscription is missing: to all of them after a login, and to the clan's
-  // after a change of clan.
+  // Subscribes to the clan's channel, and to all others whose subscription is missing, such as after a login.
   void updateSubscriptions();
   void fetchHistory(Tab tab);   // requests the latest lines, and shows those that are missing
   void reloadHistory(Tab tab);  // replaces all lines, because other ones are visible now
