@@ -243,6 +243,48 @@ TEST_F(EndedLessonsTest, LessonContinuesAfterAVisitToAFriendsServer) {
   EXPECT_TRUE(stepIsShown(buildForge));
 }
 
+// Somebody switches the computer off at the wall. The device has stored the lesson's latest step, but the
+// server's database lacks the last changes. In the tests, it is replaced by an earlier copy.
+struct PowerFailureTest : EndedLessonsTest {
+  const std::filesystem::path copy = folder / "earlier.db";
+  void copyDatabase() {
+    stopServer();
+    std::filesystem::copy_file(databaseFile(), copy);
+    startServer();
+    wait(5s);  // until the game has reconnected
+  }
+  void failPower() {
+    closeGame(*device);
+    stopServer();
+    std::filesystem::rename(copy, databaseFile());
+    startServer();
+  }
+};
+
+TEST_F(PowerFailureTest, LessonContinuesAfterTheLastStepThatTheServerHasSaved) {
+  const unsigned buildForge = 19, upgradeUnit = 24;
+  enterLesson("anna", longLesson);
+  playUntilStep(buildForge);
+  copyDatabase();
+  playUntilStep(upgradeUnit);
+  failPower();
+
+  logInAgain();
+  EXPECT_TRUE(stepIsShown(buildForge)) << "units can't be upgraded without a forge";
+}
+
+TEST_F(PowerFailureTest, PlayerBeginsWithTheFirstDuelIfTheServerHasntSavedIt) {
+  logIn("anna");
+  copyDatabase();
+  skipRunningLesson();
+  client->navigator.tryToLaunchTutorial(longLesson);
+  playUntilStep(/*step=*/4);
+  failPower();
+
+  logInAgain();
+  EXPECT_EQ(runningLesson(), firstDuelLesson);
+}
+
 // An older version of the game has stored the settings for all servers together. After the update, the player
 // visits a friend's server first.
 TEST_F(EndedLessonsTest, SettingsStoredByAnOlderVersionAreKept) {

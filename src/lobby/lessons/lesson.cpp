@@ -30,10 +30,26 @@ void Lesson::begin(unsigned passed) {
     const std::span<const Step> passed_steps = steps_.first(passed_count);
     // Analytics has already counted these steps, some of them several times, and continues from there.
     reported_steps_ = std::max(reported_steps_, stepsForAnalytics(passed_steps, steps_));
-    client_.tutorial.setStepsDone(static_cast<unsigned>(passed_count));
+    client_.tutorial.setStepsDone(countLastingSteps(passed_steps));
     skipDoneStepsAndResume();
   }
   continueIfPossible();
+}
+
+// Returns how many steps needn't be repeated. After a power failure, the server may lack the latest results,
+// such as a new building. The lesson then goes back to the first click after the last result that is there.
+unsigned Lesson::countLastingSteps(std::span<const Step> passed) const {
+  unsigned lasting = static_cast<unsigned>(passed.size());
+  for (unsigned number = lasting; number > 0; --number) {  // the latest step first
+    const Step& step = passed[number - 1];
+    const bool leaves_result = step.steps_back > 0 && step.done;
+    if (!leaves_result) continue;
+    const bool has_result = step.done(client_);
+    if (has_result) break;  // earlier results may have been used up since, such as a card by a fusion
+    const unsigned steps_before = number - 1;
+    lasting = steps_before - step.steps_back;
+  }
+  return lasting;
 }
 
 // Whether a step is shown, and not an arrow that leads the player back to the lesson

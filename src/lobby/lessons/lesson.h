@@ -14,7 +14,8 @@
 // announced whether a lesson is running or not.
 //
 // The device stores how far the player has got. If the game is closed, the next start continues the lesson
-// there.
+// there. If the server lacks the result of an earlier step, such as a building, it continues before that
+// step.
 #pragma once
 
 #include <algorithm>
@@ -76,6 +77,7 @@ class Lesson {
  private:
   void onMoment(std::string_view moment, runtime::DisplayObject& control);
   bool isStepShown() const;
+  unsigned countLastingSteps(std::span<const Step> passed) const;
   void storeProgress();
   void continueIfPossible();
   bool waitsOnWayBack() const;

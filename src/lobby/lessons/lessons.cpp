@@ -104,8 +104,11 @@ void Lessons::beginLongLesson() {
 std::string Lessons::interruptedLesson() {
   const std::string stage = client_.options.lesson;
   if (stage.empty()) return "";
-  const bool is_passed = client_.session->user.tutorialStagePassed(stage);  // on another device
-  if (!is_passed) return stage;
+  const User& user = client_.session->user;
+  const bool is_passed = user.tutorialStagePassed(stage);  // on another device
+  // The server may have lost it by a power failure. The player then begins with the first duel again.
+  const bool has_passed_first_duel = user.tutorialStagePassed(Tutorial::STAGE_FIRST_DUEL);
+  if (!is_passed && has_passed_first_duel) return stage;
   forgetLessonPlace(client_, stage);
   return "";
 }
