@@ -16,15 +16,20 @@ void FrameLoop::frame() {
   enterFrame.dispatch(errors_);
   callUpdateables();
 
-  const bool isFirst = !timer_.hasMeasured();
-  const double passed = timer_.measure();
+  isEndOfPause_ = isResuming();  // the timer forgets the pause when it measures it
+  timer_.measure();
   task.executeAll();
   clock.advance(timer_.takeStep());
 
-  constexpr double shortestPause = 5;  // seconds, such as in standby
-  // The first frame includes the login, which may take long but isn't a pause.
-  const bool wasPaused = passed > shortestPause && !isFirst;
+  const bool wasPaused = std::exchange(isEndOfPause_, false);
   if (wasPaused) resumed.dispatch(errors_);
+}
+
+bool FrameLoop::isResuming() const {
+  constexpr double shortestPause = 5;  // seconds
+  // The first frame includes the login, which may take long but isn't a pause.
+  const bool isPaused = timer_.hasMeasured() && timer_.sinceLastFrame() > shortestPause;
+  return isPaused || isEndOfPause_;
 }
 
 // Calls the newest function first. Functions that are registered by these calls wait for the next frame.

@@ -27,7 +27,9 @@ class FrameLoop {
   runtime::Signal<> enterFrame;  // sent in each frame, to listeners in the order in which they were added
   // Calls `update` once a frame until it returns false.
   void registerUpdateable(std::function<bool()> update);
-  runtime::Signal<> resumed;  // sent after a pause such as standby, when the game clock is behind
+  // Whether there was a pause, such as standby, and the first frame after it hasn't ended yet
+  bool isResuming() const;
+  runtime::Signal<> resumed;  // sent at the end of that frame, when the game clock is behind
 
   // Seconds, smoothed over half a second; 1 before the first frame
   double lastFrameTime() const { return timer_.average(); }
@@ -39,6 +41,7 @@ class FrameLoop {
 
   runtime::Errors& errors_;
   FrameTimer timer_;
+  bool isEndOfPause_ = false;  // set in the first frame after a pause, once `timer_` has measured it
   std::vector<std::function<bool()>> updateables_;
 };
 

@@ -5,7 +5,7 @@
 
 namespace core {
 
-double FrameTimer::measure() {
+void FrameTimer::measure() {
   const double now = clock_.unixTime();
   const double passed = (now - lastFrameAt_) / 1000;
   lastFrameAt_ = now;
@@ -15,7 +15,6 @@ double FrameTimer::measure() {
   const double frameTime = passed > 0 ? std::min(passed, longest) : usual;
   lag_ += frameTime;
   add(frameTime);
-  return passed;
 }
 
 // Computes the average again, in which newer frames weigh more.

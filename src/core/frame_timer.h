@@ -17,9 +17,10 @@ class FrameTimer {
   explicit FrameTimer(const runtime::Clock& clock) : clock_(clock), lastFrameAt_(clock.unixTime()) {}
 
   void start() { lastFrameAt_ = clock_.unixTime(); }  // the first frame is measured from this call
-  // Measures the time since the last frame, and returns it. This may be hours, or negative if the device's
-  // clock was set back.
-  double measure();
+  // The time since the last call of `measure`. This may be hours, or negative if the device's clock was set
+  // back.
+  double sinceLastFrame() const { return (clock_.unixTime() - lastFrameAt_) / 1000; }
+  void measure();  // measures that time, and begins the next frame
   bool hasMeasured() const { return !frameTimes_.empty(); }
   double average() const { return average_; }  // smoothed over half a second; 1 before the first frame
 

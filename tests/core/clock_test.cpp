@@ -107,6 +107,22 @@ TEST_F(FrameLoopTest, listenersAreNotifiedAfterStandby) {
   EXPECT_EQ(timesResumed, 1) << "listeners should be notified only once";
 }
 
+TEST_F(FrameLoopTest, loopIsResumingUntilTheFirstFrameAfterStandbyHasEnded) {
+  std::vector<bool> answersInJob;
+  loop.task.runEachFrame([&] { answersInJob.push_back(loop.isResuming()); });
+  setDeviceClockForward(8 * hour);
+  EXPECT_FALSE(loop.isResuming()) << "a long time before the first frame isn't standby";
+  runFrame();
+
+  answersInJob.clear();
+  setDeviceClockForward(8 * hour);
+  EXPECT_TRUE(loop.isResuming());
+  runFrame();
+  EXPECT_FALSE(loop.isResuming());
+  runFrame();
+  EXPECT_THAT(answersInJob, ElementsAre(true, false)) << "in the first and the second frame";
+}
+
 TEST_F(FrameLoopTest, gameClockIgnoresCorrectionsBelowASecond) {
   loop.clock.setGametime(1000);
   loop.clock.adjustGametime(1000.9);

@@ -20,8 +20,7 @@ Unanswered::Unanswered(Client& client)
       decisions_(*client.application.clock, renewal_, /*save=*/[this] { save(); }),
       unseen_rewards_(client, /*on_seen=*/[this] { save(); }) {
   frame_listener_ = client.loop.enterFrame.add([this] {
-    if (isFirstFrameAwaited()) resumed_at_ = client_.application.clock->milliseconds();
-    last_frame_at_ = client_.application.clock->unixTime();
+    if (client_.loop.isResuming()) resumed_at_ = client_.application.clock->milliseconds();
     sendPending();
     unseen_rewards_.update(/*may_disturb=*/isPlayerIdle() && isSynced());
   });
@@ -90,16 +89,10 @@ NumberedRequest Unanswered::beginDecision(const std::string& cmd, Record params)
   return decisions_.begin(makeRequest(cmd, std::move(params)));
 }
 
-// Whether there was no frame yet since the last standby
-bool Unanswered::isFirstFrameAwaited() const {
-  constexpr double shortest_standby = 5000;  // milliseconds
-  return client_.application.clock->unixTime() > last_frame_at_ + shortest_standby;
-}
-
 bool Unanswered::wasJustResumed() const {
   constexpr double max_reconnection_time = 5000;  // milliseconds
   // Broken connections are noticed even before the first frame.
-  if (isFirstFrameAwaited()) return true;
+  if (client_.loop.isResuming()) return true;
   return client_.application.clock->milliseconds() < resumed_at_ + max_reconnection_time;
 }
 

@@ -64,7 +64,6 @@ class Unanswered {
   void readStoredRequests();
   void send(const std::string& cmd, runtime::Record params, AnswerCallback on_answer);
   void delayNextAttempt();
-  bool isFirstFrameAwaited() const;
   void sendFirstReport();
   void finishFirstReport(const runtime::RecordPtr& answer, bool refused);
   void fetchOwnData();
@@ -85,8 +84,6 @@ class Unanswered {
   net::SentRequest sent_request_;  // the running request of a report or a renewal
   // When the next request may be sent, and when the last standby ended; in milliseconds
   double next_attempt_at_ = 0, resumed_at_ = -std::numeric_limits<double>::infinity();
-  // Unix time, which also passes on standby. Before the first frame, nothing counts as standby.
-  double last_frame_at_ = std::numeric_limits<double>::infinity();
   runtime::Listener frame_listener_, reconnection_listener_;
 };
 
