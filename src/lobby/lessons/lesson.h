@@ -14,8 +14,7 @@
 // announced whether a lesson is running or not.
 //
 // The device stores how far the player has got. If the game is closed, the next start continues the lesson
-// there. If the server lacks the result of an earlier step, such as a building, it continues before that
-// step.
+// there. If the server lacks the result of an earlier step, such as a building, the player repeats that step.
 #pragma once
 
 #include <algorithm>
