@@ -27,7 +27,8 @@ Application::Application(Options options)
       stage(errors, options.width, options.height),
       mixer(*clock, errors, options.sound),
       network(errors),
-      lastTurn_(clock->milliseconds()) {
+      lastTurn_(clock->milliseconds()),
+      timeOnStandby_(clock->timeOnStandby()) {
   if (options.sound && mixer.silent()) log.write("No sound device: the game continues without sound.");
 }
 
@@ -40,6 +41,7 @@ Application::~Application() {
 void Application::turn() {
   timers.beginTurn();  // timers that are started from here on wait for the next turn
   receiveData();
+  renewGraphicsAfterStandby();
   const bool isClosedByUser = window_ && window_->pollEvents(stage);
   if (isClosedByUser) quit();
   const bool isPaused = !canExecuteInBackground && !stage.isActive();
@@ -57,6 +59,15 @@ void Application::turn() {
   mixer.completeFinished();  // calls the callbacks of sounds that have ended
   if (window_) errors.guard([&] { drawStage(now); });
   destroyObjects();
+}
+
+// On standby, some graphics drivers lose the content of textures. SDL only reports that on phones.
+void Application::renewGraphicsAfterStandby() {
+  constexpr double shortestStandby = 100;  // milliseconds; less may be an inaccuracy of the clock
+  const double timeOnStandby = clock->timeOnStandby();
+  const bool wasOnStandby = timeOnStandby > timeOnStandby_ + shortestStandby;
+  timeOnStandby_ = timeOnStandby;
+  if (wasOnStandby && window_) window_->loseDevice();
 }
 
 void Application::drawStage(double now) {

@@ -89,6 +89,7 @@ class Application {
 
  private:
   using Time = std::chrono::steady_clock::time_point;
+  void renewGraphicsAfterStandby();
   void drawStage(double now);
   void receiveData();
   bool receiveDataUntil(Time nextTurn, Time earliestInputTurn);
@@ -97,7 +98,8 @@ class Application {
   int framesDrawn_ = 0;
   std::vector<std::shared_ptr<void>> objectsToDestroy_;
   std::vector<std::function<void()>> afterDestruction_;
-  double lastTurn_;  // in milliseconds of the clock
+  double lastTurn_;       // in milliseconds of the clock
+  double timeOnStandby_;  // the clock's `timeOnStandby` in the last turn
   bool quitting_ = false;
   int exitCode_ = 0;
 };

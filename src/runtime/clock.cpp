@@ -1,22 +1,21 @@
 #include "runtime/clock.h"
 
-#include <chrono>
 #include <ctime>
 
 namespace runtime {
 
-// Returns the current time of a standard clock in milliseconds.
-template <class StandardClock>
-static double timeOf() {
-  const std::chrono::duration<double, std::milli> time = StandardClock::now().time_since_epoch();
-  return time.count();
+// Returns the time that one of the system's clocks shows, in milliseconds.
+static double timeOf(clockid_t clock) {
+  timespec time{};
+  clock_gettime(clock, &time);
+  return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) * 1e-6;
 }
 
-SystemClock::SystemClock() : start_(timeOf<std::chrono::steady_clock>()) {}
+SystemClock::SystemClock() : start_(timeOf(CLOCK_MONOTONIC)) {}
 
-double SystemClock::milliseconds() const { return timeOf<std::chrono::steady_clock>() - start_; }
+double SystemClock::milliseconds() const { return timeOf(CLOCK_MONOTONIC) - start_; }
 
-double SystemClock::unixTime() const { return timeOf<std::chrono::system_clock>(); }
+double SystemClock::unixTime() const { return timeOf(CLOCK_REALTIME); }
 
 double SystemClock::utcOffset(double unixTime) const {
   const auto seconds = static_cast<std::time_t>(unixTime / 1000);
@@ -25,5 +24,8 @@ double SystemClock::utcOffset(double unixTime) const {
   const auto offsetInSeconds = static_cast<double>(local.tm_gmtoff);
   return offsetInSeconds / 60;
 }
+
+// Of these two clocks, only the first one advances during standby.
+double SystemClock::timeOnStandby() const { return timeOf(CLOCK_BOOTTIME) - timeOf(CLOCK_MONOTONIC); }
 
 }  // namespace runtime

@@ -44,7 +44,7 @@ class Window {
 
   // Increases with each new OpenGL context. A phone may replace it at any time, which destroys its content.
   int deviceNumber() const { return deviceNumber_; }
-  void loseDevice();  // replaces the OpenGL context, for tests
+  void loseDevice();  // replaces the OpenGL context, such as after standby
 
  protected:
   Window();

@@ -1,7 +1,6 @@
 #include "server/patient_clock.h"
 
 #include <cmath>
-#include <ctime>
 #include <string>
 
 namespace server {
@@ -9,19 +8,8 @@ namespace server {
 PatientClock::PatientClock(const runtime::Clock& system, runtime::Log& log)
     : system_(system), log_(log), unixTimeAtStart_(system.unixTime() - uptime()) {}
 
-// Returns the time that one of the system's clocks shows.
-static double millisecondsOf(clockid_t clock) {
-  timespec time{};
-  clock_gettime(clock, &time);
-  return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) * 1e-6;
-}
-
 // Milliseconds that have passed since a fixed time, even if the machine was on standby meanwhile
-double PatientClock::uptime() const {
-  // Of these clocks, only CLOCK_BOOTTIME goes on during standby.
-  const double timeOnStandby = millisecondsOf(CLOCK_BOOTTIME) - millisecondsOf(CLOCK_MONOTONIC);
-  return system_.milliseconds() + timeOnStandby;
-}
+double PatientClock::uptime() const { return system_.milliseconds() + system_.timeOnStandby(); }
 
 void PatientClock::followSystemClock() {
   static constexpr double slightJump = 1000;  // milliseconds

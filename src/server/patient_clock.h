@@ -18,6 +18,7 @@ class PatientClock : public runtime::Clock {
   double milliseconds() const override { return system_.milliseconds(); }
   double unixTime() const override { return unixTimeAtStart_ + uptime(); }
   double utcOffset(double unixTime) const override { return system_.utcOffset(unixTime); }
+  double timeOnStandby() const override { return system_.timeOnStandby(); }
 
  private:
   double uptime() const;

@@ -44,6 +44,7 @@ struct WrongClock : runtime::Clock {
   double milliseconds() const override { return right->milliseconds(); }
   double unixTime() const override { return right->unixTime() + error; }
   double utcOffset(double time) const override { return right->utcOffset(time); }
+  double timeOnStandby() const override { return right->timeOnStandby(); }
 };
 
 struct LobbyFixture : testing::Test {

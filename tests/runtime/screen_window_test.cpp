@@ -36,12 +36,9 @@ struct ScreenWindowTest : testing::Test {
     unsetenv("SDL_VIDEODRIVER");
     pixelsPerUnit = 1;
   }
-  static Application::Options options() {
+  Application::Options options() const {
     setenv("SDL_VIDEODRIVER", "offscreen", /*overwrite=*/true);
-    return {.display = Application::Display::window,
-            .width = 320,
-            .height = 180,
-            .clock = std::make_shared<ManualClock>()};
+    return {.display = Application::Display::window, .width = 320, .height = 180, .clock = clock};
   }
 
   // The first turn delivers input. The second one adapts the window to what the input has changed.
@@ -124,6 +121,7 @@ struct ScreenWindowTest : testing::Test {
 
   static constexpr Rgb red = 0xFF0000, blue = 0x0000FF, black = 0;
 
+  const std::shared_ptr<ManualClock> clock = std::make_shared<ManualClock>();
   Application application{options()};
   Stage& stage = application.stage;
   WindowInput input;  // for `deliver`
@@ -333,6 +331,12 @@ TEST_F(ScreenWindowTest, WindowIsDrawnAgainWhenItHasLostItsContent) {
   SDL_GL_DeleteContext(SDL_GL_GetCurrentContext());
   SDL_GL_CreateContext(sdlWindow);
   send({.type = SDL_RENDER_DEVICE_RESET});
+  EXPECT_THAT(shownColors(), ElementsAre(red, blue));
+
+  // A computer's graphics driver may lose the content on standby, without an event.
+  loseContent();
+  clock->standby += 1000;
+  runTurns();
   EXPECT_THAT(shownColors(), ElementsAre(red, blue));
 }
 

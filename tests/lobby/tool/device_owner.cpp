@@ -60,6 +60,7 @@ class DeviceOwner::DeviceClock : public runtime::Clock {
   double milliseconds() const override { return world_->milliseconds() - timeStopped_; }
   double unixTime() const override { return world_->unixTime(); }
   double utcOffset(double unixTime) const override { return world_->utcOffset(unixTime); }
+  double timeOnStandby() const override { return timeStopped_; }
 
   double standbyBeganAt = 0;  // in milliseconds of the test's clock
   void subtract(double milliseconds) { timeStopped_ += milliseconds; }
