@@ -27,11 +27,10 @@ void Balancer::tryRequestNodeURL() {
   http_.RequestViaJSONP(url_, timeout, onAnswer);
 }
 
-// Returns why the balancer hasn't answered, such as "SSL certificate problem: certificate has expired", with
-// the quotation marks.
+// Returns why the balancer hasn't answered, such as "SSL certificate problem: certificate has expired".
 static std::string reasonOf(const Record& failure) {
   const Record& details = member(failure, "exception");  // null after a timeout, for example
-  return runtime::toJson(details.is_null() ? member(failure, "error") : details);
+  return runtime::toText(details.is_null() ? member(failure, "error") : details);
 }
 
 // After a failure, the answer only describes the error.

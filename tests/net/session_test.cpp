@@ -175,6 +175,20 @@ TEST_F(SessionTest, LoginIsNotSentToAServerWithoutHttps) {
   EXPECT_EQ(next->path, balancerPath) << "instead of logging in, the client should ask for another server";
 }
 
+// A web server in front of the balancer may answer with a page, such as during maintenance.
+TEST_F(SessionTest, BalancerIsAskedAgainAfterAnAnswerInAnUnknownEncoding) {
+  serverReceives(aLogin);  // from the fixture's connection
+  net::BayeuxServerBackend secondConnection(application, client, http, config);
+  secondConnection.start(/*on_reconnected=*/{}, /*on_handshake_error=*/{});
+
+  nextRequest()->answer("<h1>\xC7\xE0\xEA\xF0\xFB\xF2\xEE</h1>");  // not UTF-8
+  deliverMessages();
+  wait(2s);  // the delay before the client asks again
+  const Exchange next = nextRequest();
+  ASSERT_TRUE(next);
+  EXPECT_EQ(next->path, balancerPath);
+}
+
 TEST_F(SessionTest, LogSaysOnceWhyTheBalancerDoesNotAnswer) {
   std::vector<std::string> lines;
   application.log.sink = [&](const std::string& line) { lines.push_back(line); };
