@@ -117,11 +117,11 @@ void ClanWars::endWaitingForEnemy() {
   }
 
   game_.database.save(Table::state, waitingClan, nullptr);
-  Clan& clan = *game_.clan(toText(waiting["tag"]));
-  if (!isReady(clan)) return;  // players have cancelled their registration
-  fightBots(clan);
+  Clan* clan = game_.clan(toText(waiting["tag"]));  // null if it was lost in a damaged database
+  if (!clan || !isReady(*clan)) return;             // or players have cancelled their registration
+  fightBots(*clan);
   // The clan waits again if there were no bots to fight, or if enough players are left for a second war.
-  seekEnemy(clan);
+  seekEnemy(*clan);
 }
 
 // Begins a war against a random clan of bots, if one of them can fight.

@@ -1007,7 +1007,7 @@ TEST_F(SmallClansWarTest, PlayersCanLogInIfTheClanOfTheirRegistrationIsMissing) 
   server->database().remove(server::Database::Table::clans, "NIGHT OWLS");
 
   logIn("anna");
-  runLoopTurn();
+  letTimePass(longestWaitForEnemy);
   EXPECT_THAT(serverLog, testing::IsEmpty());
 }
 
