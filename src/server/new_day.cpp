@@ -19,13 +19,15 @@ namespace server {
 static bool updateDay(Player& player, const Calendar& calendar) {
   const double unixNow = player.gameClockStart() + player.now;
   const int today = calendar.dayAt(unixNow);
-  player.session()[LoginKey::NEXT_DAY_TIME_MS] = calendar.endOfDay(unixNow) - player.gameClockStart();
+  Record& endOfDay = player.session()[LoginKey::NEXT_DAY_TIME_MS];  // on the game clock
+  const bool hasSavedDayEnded = player.now >= toNumber(endOfDay);
+  endOfDay = calendar.endOfDay(unixNow) - player.gameClockStart();
 
   const Record savedDay = std::exchange(player.record["day"], today);
   if (!savedDay.is_null()) return today > toInteger(savedDay);
-  // Older records only contain the last login.
-  const double lastLogin = toNumber(member(player.user(), UserKey::LAST_LOGIN_MS));  // on the game clock
-  return today > calendar.dayAt(player.gameClockStart() + lastLogin);
+  // Older records don't contain the day, and it may have ended at another time.
+  const double lastLogin = toNumber(member(player.user(), UserKey::LAST_LOGIN_MS));
+  return hasSavedDayEnded || today > calendar.dayAt(player.gameClockStart() + lastLogin);
 }
 
 static void offerNextBonus(Player& player) {
