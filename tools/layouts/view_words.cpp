@@ -224,12 +224,12 @@ std::vector<std::string> linesOfItems(lobby::AllItemsDatabase& items) {
 
 std::string describe(const gui::Symbol& view) { return runtime::join(linesOf(view), "\n"); }
 
-std::string describeViews(const std::filesystem::path& folder) {
+std::string describeViews() {
   setenv("TZ", "UTC", /*overwrite=*/1);  // some views show local time
   tzset();
   const auto clock = std::make_shared<runtime::ManualClock>();
   clock->startedAt = 1.7e12;  // in November 2023
-  const runtime::Application::Options options{.clock = clock, .device = {}, .folder = folder};
+  const runtime::Application::Options options{.clock = clock, .device = {}};
   runtime::Application application(options);
   SampleLobby firstLobby(application, core::Language::english);
   std::vector<std::string> names = firstLobby.names();

@@ -1,7 +1,6 @@
 // Describes in words what players see in the lobby's views.
 #pragma once
 
-#include <filesystem>
 #include <string>
 
 #include "gui/symbol.h"
@@ -15,6 +14,5 @@ std::string describe(const gui::Symbol& view);
 
 // Describes all views with their sample data, in English, and then lists the texts of all items. Each view
 // begins with a line for its name, and the others are indented. The text is the same on each machine and day.
-// For that, the function sets the time zone to UTC. `folder` contains the program's files, see
-// runtime::Files.
-std::string describeViews(const std::filesystem::path& folder = {});
+// For that, the function sets the time zone to UTC.
+std::string describeViews();
