@@ -41,7 +41,6 @@ Application::~Application() {
 void Application::turn() {
   timers.beginTurn();  // timers that are started from here on wait for the next turn
   receiveData();
-  renewGraphicsAfterStandby();
   const bool isClosedByUser = window_ && window_->pollEvents(stage);
   if (isClosedByUser) quit();
   const bool isPaused = !canExecuteInBackground && !stage.isActive();
@@ -77,6 +76,7 @@ void Application::drawStage(double now) {
 
 // Receives responses, and continues loading.
 void Application::receiveData() {
+  renewGraphicsAfterStandby();  // first, because the callbacks below may draw pictures
   network.serve();
   poll.dispatch(errors);  // the listeners read sockets or load assets; `errors` logs their exceptions
 }

@@ -335,9 +335,11 @@ TEST_F(ScreenWindowTest, WindowIsDrawnAgainWhenItHasLostItsContent) {
 
   // A computer's graphics driver may lose the content on standby, without an event.
   loseContent();
+  const int deviceBefore = application.window()->deviceNumber();
   clock->standby += 1000;
   runTurns();
   EXPECT_THAT(shownColors(), ElementsAre(red, blue));
+  EXPECT_GT(application.window()->deviceNumber(), deviceBefore) << "textures may be lost, too";
 }
 
 }  // namespace runtime
