@@ -132,6 +132,19 @@ TEST_F(OperationsTest, PlayersWithAnOlderRecordAlsoGetNewQuestsAt1OClock) {
   EXPECT_EQ(savedSession("anna")["daily_quests"], rules().value("players.new.session.daily_quests"));
 }
 
+// On an older server, days could end in the evening, such as at 20:00 in New York.
+TEST_F(OperationsTest, PlayersGetNewQuestsIfTheDayOfTheirOlderRecordHasEnded) {
+  editPlayer("anna", [](Record& player) {
+    player.erase("day");
+    player["session"]["next_day_time_ms"] = 60 * 60e3;  // an hour after the registration at 22:13
+    // Makes today's quests differ from the new ones.
+    player["session"]["daily_quests"]["daily_upgrades"][questThreshold] = 30;
+  });
+  skipTime(1.1h);  // until 23:19
+  logIn("anna");
+  EXPECT_EQ(savedSession("anna")["daily_quests"], rules().value("players.new.session.daily_quests"));
+}
+
 TEST_F(OperationsTest, UncollectedQuestRewardsArePaidTheNextDay) {
   constexpr int collected = lobby::DailyQuest::CONSUMED;
   setQuestProgress("daily_duels", 3);        // complete
