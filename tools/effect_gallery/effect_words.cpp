@@ -37,7 +37,7 @@ std::string placeOf(const runtime::Rectangle& bounds) {
   return " at " + rounded(middle.x) + ", " + rounded(middle.y);
 }
 
-// How something is drawn, together with everything that contains it
+// The opacity, colour and blend mode of a part, combined with those of its containers
 struct Look {
   double opacity = 1;
   runtime::Color color = {};
