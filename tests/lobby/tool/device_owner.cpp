@@ -307,7 +307,9 @@ void DeviceOwner::logOut() {
 
   recordStep("--- the player closes the game");
   const std::shared_ptr<GameSession> session = client().session;  // exists longer than the game
-  const bool areHoldingsFinal = !isDayChanging();
+  // The reward for a video on the player's other device only arrives when the game is started there again.
+  const bool isVideoUnrewarded = savedPlayer(*device_).contains("video");
+  const bool areHoldingsFinal = !isDayChanging() && !isVideoUnrewarded;
   quitGame(*device_);
   const bool areHoldingsKnown = !wasServerStopped_ && !wasExpelled_ && waitsForAnswers;
   if (areHoldingsKnown) {
