@@ -243,6 +243,17 @@ TEST_F(EndedLessonsTest, LessonContinuesAfterAVisitToAFriendsServer) {
   EXPECT_TRUE(stepIsShown(buildForge));
 }
 
+TEST_F(EndedLessonsTest, GoldMineLessonContinuesAtItsLastStepEvenIfTheMineIsFullAgain) {
+  const unsigned lastStep = 8;
+  enterLesson("anna", goldMineLesson);
+  playUntilStep(lastStep);
+  closeGame(*device);
+  wait(31min, /*frame=*/1s);  // the mine fills in 30 minutes
+
+  logInAgain();
+  EXPECT_TRUE(stepIsShown(lastStep));
+}
+
 // Somebody switches the computer off at the wall. The device has stored the lesson's latest step, but the
 // server's database lacks the last changes. In the tests, it is replaced by an earlier copy.
 struct PowerFailureTest : EndedLessonsTest {

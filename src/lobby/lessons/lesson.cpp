@@ -42,7 +42,7 @@ unsigned Lesson::countLastingSteps(std::span<const Step> passed) const {
   unsigned lasting = static_cast<unsigned>(passed.size());
   for (unsigned number = lasting; number > 0; --number) {  // the latest step first
     const Step& step = passed[number - 1];
-    const bool leaves_result = step.steps_back > 0 && step.done;
+    const bool leaves_result = step.done && step.steps_back > 0 && step.is_result_lasting;
     if (!leaves_result) continue;
     const bool has_result = step.done(client_);
     if (has_result) break;  // earlier results may have been used up since, such as a card by a fusion

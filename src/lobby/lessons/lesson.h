@@ -49,7 +49,8 @@ class Lesson {
     // lesson goes back by `steps_back`, so that the player repeats it.
     bool (*done)(Client&) = nullptr;
     unsigned steps_back = 0;
-    bool leads_home = false;  // the step only leaves a screen, and counts as done if the game is closed
+    bool is_result_lasting = true;  // false if the result ends by itself: an emptied mine fills again
+    bool leads_home = false;        // the step only leaves a screen, and counts as done if the game is closed
     // Several steps may wait for the same moment. Each time it is announced, analytics counts it once for
     // each of these steps, but with `counts_alone` only once.
     bool counts_alone = false;
