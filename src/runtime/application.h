@@ -99,7 +99,7 @@ class Application {
   std::vector<std::shared_ptr<void>> objectsToDestroy_;
   std::vector<std::function<void()>> afterDestruction_;
   double lastTurn_;       // in milliseconds of the clock
-  double timeOnStandby_;  // the clock's `timeOnStandby` in the last turn
+  double timeOnStandby_;  // the clock's `timeOnStandby` when it was last checked
   bool quitting_ = false;
   int exitCode_ = 0;
 };

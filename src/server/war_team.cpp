@@ -50,8 +50,8 @@ static std::size_t countExpectedMembers(Game& game, const WarTeam& team, const C
   return expected;
 }
 
-// Adds a bot for each member that the clan lacks to a full team, so that small clans can also fight. Members
-// who stay away don't count.
+// Adds a bot for each member that the clan lacks to a full team, so that small clans can also fight. Doesn't
+// count members who haven't played for two weeks, unless they are registered.
 static void addHiredBots(Game& game, WarTeam& team, const Clan& clan, std::size_t fullSize) {
   const bool hasPlayers = !clan.registrations().empty();
   if (!hasPlayers) return;  // clans of bots only fight with their members

@@ -69,7 +69,7 @@ struct LobbyFixture : testing::Test {
   // views under test.
   bool hasDailyBonus = true;
   std::string language = "en";  // for devices that start later
-  double dotsPerInch = 0;       // of their displays; 0: the usual resolution
+  double dotsPerInch = 0;       // of these devices' displays; 0: the usual resolution
   bool checksNextLogin = true;  // at the test's end, compares the sessions with what new logins return
   bool hasStore = true, hasAdverts = false, sellsSubscriptions = false;
 

@@ -868,7 +868,7 @@ struct AbsentOpponentTest : DuelTest {
     beginDuel();
     ottosDefeat = resultCode(otto, "GONE");
     deliverMessages();
-    closeClient(otto);  // his session ends after 45 s
+    closeClient(otto);  // Otto's session ends after 45 s
     letTimePass(20s);
     server->sessions().push("se@anna", {{"__cmd", "any"}});  // answers her current poll
     letOnlyServerRun(28s);

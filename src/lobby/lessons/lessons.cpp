@@ -110,8 +110,8 @@ std::string Lessons::interruptedLesson() {
   if (stage.empty()) return "";
   const User& user = client_.session->user;
   const bool is_passed = user.tutorialStagePassed(stage);  // on another device
-  // After a power failure, the server may not know that the player has finished the first duel. It then
-  // begins again.
+  // After a power failure, the server may not know that the player has finished the first duel. The player
+  // then has to repeat it.
   const bool has_passed_first_duel = user.tutorialStagePassed(Tutorial::STAGE_FIRST_DUEL);
   if (!is_passed && has_passed_first_duel) return stage;
   forgetLessonPlace(client_, stage);
