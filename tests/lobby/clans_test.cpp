@@ -106,9 +106,17 @@ struct ClansTest : LobbyFixture {
   static bool canBuildAltar(const Device* device) { return siteOfAltar(device).selector->visible; }
   // Anna, who leads the clan, pays for an altar from its treasury. Her clan hall is open.
   void annaBuildsAltar() {
+    annaTriesToBuildAltar();
+    tapAndWait(anna, "OK");
+  }
+  void annaTriesToBuildAltar() {
     tapAndWait(anna, *siteOfAltar(anna).selector);
     tapAndWait(anna, "BUILD");
-    tapAndWait(anna, "OK");
+  }
+  void annasVipEnds() {
+    editPlayerOnServer(anna->user().qvuid(),
+                       [](server::Player& player) { player.session().erase("vip_ends_ms"); });
+    anna->client->requests.renewSession();
   }
   // Anna, who leads the clan, opens the profile of the second member.
   void annaOpensOttosProfile() {
@@ -203,18 +211,18 @@ TEST_F(ClansTest, DonationsPayForAnAltar) {
       << "the altar can't exceed the citadel's level";
 }
 
-// The treasury contains enough coins for an altar, but Anna's VIP account has ended.
+// Anna's VIP account has ended.
 TEST_F(ClansTest, LeaderWithoutVipIsOfferedVipAndCantBuild) {
   annaCreatesClan();
   ottoJoinsClan();
-  ottoDonates();
-  editPlayerOnServer(anna->user().qvuid(),
-                     [](server::Player& player) { player.session().erase("vip_ends_ms"); });
-  anna->client->requests.renewSession();
+  annasVipEnds();
   openClanHall(anna);
+  annaTriesToBuildAltar();
+  EXPECT_FALSE(textIsShown(*anna, "VIP ACCOUNT")) << "VIP wouldn't help, since the treasury is empty";
+  tapAndWait(anna, "OK");
 
-  tapAndWait(anna, *siteOfAltar(anna).selector);
-  tapAndWait(anna, "BUILD");
+  ottoDonates();  // enough for an altar
+  annaTriesToBuildAltar();
   ASSERT_TRUE(textIsShown(*anna, "VIP ACCOUNT"));
   tapAndWait(anna, "YES");  // opens the shop
   ASSERT_TRUE(screenIsShown<Screen_Shop>(*anna));

@@ -9,10 +9,6 @@
 #include "core/language.h"
 #include "lobby/requests/requests.h"
 
-namespace gui {
-class Symbol;
-}
-
 namespace lobby {
 
 class Clan;
@@ -42,7 +38,6 @@ class ClanHall {
   void showClanBuilding(const InventoryBuilding& building, const Callback& on_enter);
 
   // Building and upgrading
-  void closeAndBuyAsVip(gui::Symbol& dialog, const Callback& buy);
   void purchase(const std::string& sku, std::uint32_t price);
   void upgrade(const std::string& sku, std::uint32_t price);
   using PaymentCallback = std::function<void(std::uint32_t coins_left)>;
