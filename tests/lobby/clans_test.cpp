@@ -4,6 +4,7 @@
 #include "lobby/dialogs/dialog_daily_bonus.h"
 #include "lobby/rules/enums.h"
 #include "lobby/screens/panel_lobby_top.h"
+#include "lobby/screens/screen_booster.h"
 #include "lobby/screens/screen_clanaltar.h"
 #include "lobby/screens/screen_clancreate.h"
 #include "lobby/screens/screen_clanhall.h"
@@ -118,6 +119,10 @@ struct ClansTest : LobbyFixture {
                        [](server::Player& player) { player.session().erase("vip_ends_ms"); });
     anna->client->requests.renewSession();
   }
+  // Buys the first item of the page that Anna's shop shows.
+  void annaBuysFirstItem() {
+    tapAndWait(anna, anna->client->screens.get<Screen_Shop>().button("wg_slot1.btn_buy"));
+  }
   // Anna, who leads the clan, opens the profile of the second member.
   void annaOpensOttosProfile() {
     tapAndWait(anna, anna->client->frame.screen()->displayObject("wg_members.wg_slot2"));
@@ -228,6 +233,32 @@ TEST_F(ClansTest, LeaderWithoutVipIsOfferedVipAndCantBuild) {
   ASSERT_TRUE(screenIsShown<Screen_Shop>(*anna));
   tapAndWait(anna, "BACK");
   EXPECT_TRUE(showsOnly<Screen_Clanhall>(anna)) << "the game shouldn't try to build without VIP";
+}
+
+// In the shop, Anna also buys a booster. Since she lacks coins for it, it has to wait until she leaves the
+// shop, like the altar.
+TEST_F(ClansTest, LeaderBuysVipAndABoosterBeforeTheAltarIsBuilt) {
+  annaCreatesClan();
+  editPlayerOnServer(anna->user().qvuid(), [](server::Player& player) {
+    player.clan()->gain(20000);  // enough for an altar
+    player.user().update({{"free_soft_currency", 100}, {"paid_soft_currency", 0}});
+  });
+  annasVipEnds();
+  openClanHall(anna);
+  annaTriesToBuildAltar();
+  tapAndWait(anna, "YES");  // opens the shop
+
+  annaBuysFirstItem();  // VIP
+  closeDialogs(*anna);
+  tapAndWait(anna, "BOOSTERS");
+  annaBuysFirstItem();
+  tapAndWait(anna, "YES");  // shows the chests of coins
+  annaBuysFirstItem();
+  closeDialogs(*anna);
+  tapAndWait(anna, "BACK");
+  wait(5s);
+  EXPECT_TRUE(screenIsShown<Screen_Booster>(*anna));
+  EXPECT_TRUE(clanOf(anna)->inventoryBuilding(ClanBuildingType::ALTAR));
 }
 
 // The clan of fire sells shards of three cards. The fourth one, the octopus, is a water card.
