@@ -158,12 +158,16 @@ static Record takeLead(const Request& request) {
 
 // Excludes a member from the clan that the player leads. This isn't possible while the member is online.
 static Record kick(const Request& request) {
-  Clan& clan = clanLedBy(request.player());
+  const Player& leader = request.player();
+  Clan& clan = clanOf(leader);
+  answerErrorUnless(clan.leader() == leader.id, "not_leader");
   const std::string id = toText(request["qvuid"]);
   const bool isOtherMember = clan.has(id) && id != clan.leader();
   answerErrorUnless(isOtherMember, "no_member");
   answerErrorUnless(!request.game.clients.online(id), "user_online");
-  leaveClan(request.game, request.game.player(id), "MEMBER_KICK");
+  leaveClan(request.game, request.game.player(id), "MEMBER_KICK");  // throws a CodedRefusal during a war
+  // Checked last, because clients offer VIP after this error. It should then be all that is missing.
+  answerErrorUnless(leader.vip(), "no_vip");
   // If the leader has accepted several requests, the player could otherwise join again with an unused mail.
   deleteClanMail(request.game, id, "CLAN_JOIN_ALLOWED", clan.tag());
   writeMail(request.game, id,

@@ -359,9 +359,11 @@ TEST_F(ClansTest, MembersCanReplaceAnAbsentLeader) {
   EXPECT_FALSE(screen.btn_leave_clan.enabled()) << "leaders can't leave their clan";
 }
 
+// Anna's VIP account has ended. She is only offered another one when Otto can be expelled.
 TEST_F(ClansTest, LeaderCanOnlyExpelAMemberWhoIsOffline) {
   annaCreatesClan();
   ottoJoinsClan();
+  annasVipEnds();
   openClanHall(anna);
   tapAndWait(anna, "CLAN");
   annaOpensOttosProfile();
@@ -375,6 +377,12 @@ TEST_F(ClansTest, LeaderCanOnlyExpelAMemberWhoIsOffline) {
   wait(40s, /*frame=*/100ms);  // he counts as online until the server ends his session
   annaOpensOttosProfile();
   annaExpelsOtto();
+  ASSERT_TRUE(textIsShown(*anna, "VIP ACCOUNT"));
+  tapAndWait(anna, "YES");  // opens the shop
+  annaBuysFirstItem();
+  closeDialogs(*anna);
+  tapAndWait(anna, "BACK");
+  EXPECT_TRUE(textIsShown(*anna, "Player Marta has been banished from the clan."));
   tapAndWait(anna, "OK");
   EXPECT_EQ(clanOf(anna)->members->size(), 1u);
   EXPECT_FALSE(anna->client->frame.screen()->displayObject("wg_members.wg_slot2").visible);

@@ -194,6 +194,19 @@ TEST_F(ClansTest, LeadersCanExpelMembersWhoAreOffline) {
   EXPECT_EQ(savedSession("otto")["has_mail_to_fetch"], true) << "he should be notified";
 }
 
+// Otherwise, leaders would buy VIP for nothing.
+TEST_F(ClansTest, LeadersOnlyNeedVipForAnExpulsionThatIsPossible) {
+  Client &anna = logIn("anna"), &otto = logIn("otto");
+  createClan(anna, "Night Owls");
+  joinClan(otto, "Night Owls");
+  endVip("anna");
+  EXPECT_EQ(errorOf(expel(anna, "se@otto")), "user_online");
+
+  logOut(otto);
+  EXPECT_EQ(errorOf(expel(anna, "se@otto")), "no_vip");
+  EXPECT_EQ(savedUser("otto")["clan_tag"], "Night Owls");
+}
+
 TEST_F(ClansTest, ClanLogListsWhoHasJoinedAndLeft) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   createClan(anna, "Night Owls");

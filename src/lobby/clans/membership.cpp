@@ -157,8 +157,14 @@ void ClanMembership::onLeadershipTaken(const Record& answer) {
 void ClanMembership::kickClanMember(const std::string& qvuid, const Done& on_close) {
   const auto on_answer = [this, qvuid, on_close](const RecordPtr& answer) {
     if (!answer) return on_close();
-    if (answer->contains("error")) return showKickError(toText((*answer)["error"]), on_close);
-    onMemberKicked(qvuid, *answer, on_close);
+    if (!answer->contains("error")) return onMemberKicked(qvuid, *answer, on_close);
+
+    const std::string error = toText((*answer)["error"]);
+    // While the client considers the player a VIP, there is nothing to offer.
+    const bool can_buy_vip = error == "no_vip" && !client_.session->user.vipAccountActive();
+    if (!can_buy_vip) return showKickError(error, on_close);
+    const auto kick_as_vip = [this, qvuid, on_close] { kickClanMember(qvuid, on_close); };
+    checkVipStatusForClanManagement(client_, kick_as_vip, /*on_refused=*/on_close);
   };
   client_.requests.modalCommand("clan", "kick_member", {{"qvuid", qvuid}}, on_answer);
 }

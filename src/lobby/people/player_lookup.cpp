@@ -7,7 +7,6 @@
 #include "lobby/data/records.h"
 #include "lobby/dialogs/dialog_player_lookup.h"
 #include "lobby/rules/enums.h"
-#include "lobby/vip_gate.h"
 
 namespace lobby {
 
@@ -91,7 +90,7 @@ void PlayerLookup::show(User& player, const Done& on_close) {
   frame.showModalDialog(dialog);
 }
 
-// Asks first. Players without a VIP account are offered one before that.
+// Asks first.
 void PlayerLookup::kick(const std::string& qvuid, const Done& on_close) {
   const auto on_result = [this, qvuid, on_close](bool yes) {
     if (yes) {
@@ -100,13 +99,10 @@ void PlayerLookup::kick(const std::string& qvuid, const Done& on_close) {
       on_close();
     }
   };
-  const auto ask_and_kick = [this, on_result] {
-    const std::string_view question =
-        client_.language.tr("Вы действительно хотите выгнать этого игрока из клана?",
-                            "Do you really want to banish this player from the clan?");
-    client_.messages.showConfirmationBox(client_.language.tr(captions::confirm), question, on_result);
-  };
-  checkVipStatusForClanManagement(client_, ask_and_kick, /*on_refused=*/on_close);
+  const std::string_view question =
+      client_.language.tr("Вы действительно хотите выгнать этого игрока из клана?",
+                          "Do you really want to banish this player from the clan?");
+  client_.messages.showConfirmationBox(client_.language.tr(captions::confirm), question, on_result);
 }
 
 }  // namespace lobby
