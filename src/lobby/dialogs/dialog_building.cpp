@@ -63,7 +63,7 @@ std::string describeMine(const GameSession& session, const InventoryBuildingMine
   const auto reward = static_cast<std::int32_t>(session.mineReward(mine));
   const std::string pieces =
       language.trCount(reward, {"штука", "штуки", "штук"}, {"piece", "pieces", "pieces"});
-  const std::string minutes = language.trCount(loadMinutes(session, mine), {"минута", "минуты", "минут"},
+  const std::string minutes = language.trCount(loadMinutes(session, mine), {"минуту", "минуты", "минут"},
                                                {"minute", "minutes", "minutes"});
   const std::int32_t num_slots =
       session.server_vars.buildingValue(kind, mine.level(), ServerVariables::MINE_SLOTS);
