@@ -67,6 +67,31 @@ TEST(Buildings, ClanBuildingsAreUpgradedByTheLeaderUpToTheCitadelsLevel) {
   EXPECT_FALSE(canUpgrade("bld_clanmasonry")) << "the player no longer leads the clan";
 }
 
+TEST(Buildings, ShownReasonAgainstAnUpgradeSaysWhatHelps) {
+  runtime::Application application({.folder = applicationFolder()});
+  SampleLobby lobby(application, core::Language::english);
+  lobby::Dialog_BuildingInfo& dialog = lobby.dialogs.get<lobby::Dialog_BuildingInfo>();
+  const auto shownReason = [&](const lobby::InventoryBuilding* building, const lobby::Clan* clan) {
+    dialog.fillup(lobby.icons, lobby.session, *building, clan);
+    const runtime::TextField& reason = dialog.textField("lbl_error");
+    return reason.visible ? reason.text() : "";
+  };
+
+  const lobby::Clan* clan = lobby.session.user_clan();
+  EXPECT_EQ(shownReason(clan->inventoryBuilding("bld_clanobelisk"), clan), "Citadel level 4 required.");
+  EXPECT_EQ(shownReason(clan->inventoryBuilding("bld_clangates"), clan), "") << "gates have one level";
+  EXPECT_EQ(shownReason(clan->inventoryBuilding("bld_clancitadel"), clan), "Altar level 3 required.");
+
+  lobby::Clan newClan(lobby.session);
+  newClan.putNewInventoryBuilding(*lobby.session.items.find<lobby::InventoryBuildingSKU>("bld_clancitadel"));
+  EXPECT_EQ(shownReason(newClan.inventoryBuilding("bld_clancitadel"), &newClan), "Altar level 1 required.");
+
+  const lobby::User& player = lobby.session.user;
+  player.inventoryBuilding("bld_castle")->setLevel(2);
+  EXPECT_EQ(shownReason(player.inventoryBuilding("bld_clanhall"), /*clan=*/nullptr), "")
+      << "the clan hall has reached its highest level";
+}
+
 TEST(Ranking, OnlyTheFirstPageOfTheRankingHighlightsTheBestThree) {
   runtime::Application application({.folder = applicationFolder()});
   SampleLobby lobby(application, core::Language::english);
