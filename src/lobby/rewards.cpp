@@ -1,5 +1,6 @@
 #include "lobby/rewards.h"
 
+#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
@@ -88,6 +89,14 @@ void storeNewTrophyChest(Client& client, const Record& answer) {
   client.track.CustomEvent(platform::Metric::RECEIVED_TROPHY_CHEST);
 }
 
+// Players can't enter the warehouse while it is upgraded. Returns when that ends, on the game clock; not set
+// if the warehouse is open, or not built yet.
+static std::optional<double> warehouseOpensAt(const User& user) {
+  const InventoryBuilding* warehouse = user.inventoryBuilding(BuildingType::WAREHOUSE);
+  if (!warehouse) return std::nullopt;
+  return warehouse->upgrade_end_time;
+}
+
 bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback on_close) {
   const Record& chest = member(answer, "trophy_chest");
   if (!chest.is_object()) {
@@ -102,12 +111,15 @@ bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback o
   Dialog_NewTrophy& dialog = client.dialogs.get<Dialog_NewTrophy>();
   const auto fill = [&client, &dialog, answer, error] {
     const Record& chest = member(answer, "trophy_chest");
-    const double opens_at = toNumber(member(chest, "timer_end_time"));  // on the game clock
+    const double unlocks_at = toNumber(member(chest, "timer_end_time"));  // on the game clock
+    const std::optional<double> warehouse_opens_at = warehouseOpensAt(client.session->user);
+    const double opens_at = std::max(unlocks_at, warehouse_opens_at.value_or(0));
     dialog.fillup({.chest_size = toText(member(chest, "size")),
                    .total_time = opens_at - client.loop.clock.now(),
                    .error_code = error,
                    .worldmap_chest = member(answer, "worldmap_chest") == true,
-                   .warehouse = client.items.find(BuildingType::WAREHOUSE)->name});
+                   .warehouse = client.items.find(BuildingType::WAREHOUSE)->name,
+                   .is_warehouse_closed = warehouse_opens_at.has_value()});
     client.gui.sounds.Play("chest_encounter");
   };
   showRewardDialog(client, dialog, std::move(on_close), fill);

@@ -360,6 +360,24 @@ TEST_F(FoundChestTest, AFoundChestIsShownButNotStoredIfTheWarehouseIsFull) {
   EXPECT_EQ(coinsInStoredChest(), 0) << "there should be no chest";
 }
 
+// The player can't enter the warehouse during its upgrade.
+TEST_F(FoundChestTest, AFoundChestOpensAfterTheUpgradeOfTheWarehouse) {
+  const double now = client->loop.clock.now();
+  const double almostTwoHours = 2 * 3600 - 0.5;  // seconds
+  const auto& sku = *client->items.find<InventoryBuildingSKU>("bld_warehouse");
+  device->user().putNewInventoryBuilding(sku).startUpgrade(now + almostTwoHours);
+  chest["timer_end_time"] = now;
+  storeAndShowChest({{"trophy_chest", chest}, {"trophy_sku_id", /*place*/ "tr_1"}});
+  wait(1s);
+  EXPECT_EQ(dialog().textField("lbl_timer").text(), "2h.");
+  const BuildingSite& warehouse = client->screens.get<Screen_Lobby>().siteOf("bld_warehouse");
+  EXPECT_FALSE(warehouse.cell.displayObject("wg_exclamation").visible) << "there is nothing to collect yet";
+
+  click(dialog().btn_close);
+  wait(1s);
+  device->user().removeInventoryItem("bld_warehouse");  // the server doesn't know of it
+}
+
 TEST_F(FoundChestTest, TheLobbyContinuesAtOnceIfNoChestCanBeShown) {
   const Record answerWithoutChest = Record::object();
   EXPECT_FALSE(storeAndShowChest(answerWithoutChest)) << "nothing should be stored";

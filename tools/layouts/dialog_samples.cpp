@@ -493,7 +493,26 @@ const Samples dialogSamples = {
                                                      .total_time = 9000,
                                                      .error_code = {},
                                                      .worldmap_chest = false,
-                                                     .warehouse = ""});
+                                                     .warehouse = "",
+                                                     .is_warehouse_closed = false});
+     }},
+    {"dlg_new_trophy.ready",  // the player has read the notice too late
+     [](SampleLobby& lobby) {
+       lobby.dialogs.get<Dialog_NewTrophy>().fillup({.chest_size = TrophyChestType::SMALL,
+                                                     .total_time = 0,
+                                                     .error_code = {},
+                                                     .worldmap_chest = false,
+                                                     .warehouse = "",
+                                                     .is_warehouse_closed = false});
+     }},
+    {"dlg_new_trophy.no_room",  // in the warehouse, which is being upgraded
+     [](SampleLobby& lobby) {
+       lobby.dialogs.get<Dialog_NewTrophy>().fillup({.chest_size = TrophyChestType::BIG,
+                                                     .total_time = 0,
+                                                     .error_code = "no_free_slot",
+                                                     .worldmap_chest = true,
+                                                     .warehouse = "",
+                                                     .is_warehouse_closed = true});
      }},
     {"dlg_dailybonus",
      [](SampleLobby& lobby) {

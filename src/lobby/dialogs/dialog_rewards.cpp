@@ -1,5 +1,6 @@
 #include "lobby/dialogs/dialog_rewards.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "core/durations.h"
@@ -40,15 +41,32 @@ static std::string_view chestSizeInWords(const core::Language& language, std::st
   return language.tr("малый", "small");
 }
 
+// Returns how many minutes the player has to wait before the chest can be opened, rounded up.
+static double minutesToWait(const Dialog_NewTrophy::Chest& chest) {
+  // A second is subtracted first: if the game clock is slightly behind the server's, the result would
+  // otherwise be a minute too high.
+  const double minutes = std::ceil((chest.total_time - 1) / 60);
+  return std::max(0.0, minutes);
+}
+
 // Returns how the player got the chest. %1 is its size.
 static core::Text noteAbout(const Dialog_NewTrophy::Chest& chest) {
   const bool is_stored = !chest.error_code;
+  const bool can_be_opened = is_stored && minutesToWait(chest) == 0;
+  if (chest.worldmap_chest && can_be_opened) {
+    return {"Вы подобрали %1 ларец. Его уже можно открыть на складе трофеев.",
+            "You've picked up a %1 chest. You can open it in the Trophy Room now."};
+  }
   if (chest.worldmap_chest && is_stored) {
     return {"Вы подобрали запертый %1 ларец, который откроется через указанное время:",
             "You've picked up a locked %1 chest. It will be unlocked in:"};
   }
   if (chest.worldmap_chest) {
     return {"Вы попытались поднять %1 ларец, однако:", "You've tried to pick up a %1 chest, however:"};
+  }
+  if (can_be_opened) {
+    return {"Поздравляем! Вам выпал %1 ларец. Его уже можно открыть на складе трофеев.",
+            "Congratulations! You've won a %1 chest. You can open it in the Trophy Room now."};
   }
   if (is_stored) {
     return {"Поздравляем! Вам выпал запертый %1 ларец, который откроется через указанное время:",
@@ -57,21 +75,16 @@ static core::Text noteAbout(const Dialog_NewTrophy::Chest& chest) {
   return {"Поздравляем! Вам выпал %1 ларец, однако:", "Congratulations! You've won a %1 chest, however:"};
 }
 
-// Returns the time until the chest can be opened, in whole minutes, rounded up.
-static std::string waitingTime(const core::Language& language, double seconds) {
-  // A second is subtracted first: if the game clock is slightly behind the server's, the result would
-  // otherwise be a minute too high.
-  const double minutes = std::ceil((seconds - 1) / 60);
-  return core::FormatTimeIntervalInLongForm(language, minutes * core::MS_IN_MINUTE);
-}
-
 // Returns why the chest couldn't be stored in the warehouse.
-static std::string storageError(const core::Language& language, std::string_view error_code,
-                                const std::string& warehouse) {
-  const bool is_warehouse_missing = error_code == "missing_building";
+static std::string storageError(const core::Language& language, const Dialog_NewTrophy::Chest& chest) {
+  const bool is_warehouse_missing = chest.error_code == "missing_building";
   if (is_warehouse_missing) {
     return language.tr("Необходимо построить здание «%1» для его размещения.",
-                       "You need the building '%1' to store it.", {warehouse});
+                       "You need the building '%1' to store it.", {chest.warehouse});
+  }
+  if (chest.is_warehouse_closed) {
+    return std::string(language.tr("Склад трофеев полон и закрыт до конца апгрейда.",
+                                   "The Trophy Room is full, and closed until its upgrade ends."));
   }
   return std::string(language.tr("На складе трофеев нет места: откройте там ларец или добавьте слот.",
                                  "The Trophy Room is full: open a chest there, or add a slot."));
@@ -87,14 +100,13 @@ void Dialog_NewTrophy::fillup(const Chest& chest) {
   lbl_note_.setText(language.tr(noteAbout(chest), {size}));
 
   const bool is_stored = !chest.error_code;
-  lbl_timer_.visible = is_stored;
-  displayObject("wg_clock_icon").visible = is_stored;
+  const double minutes = minutesToWait(chest);
+  const bool is_locked = is_stored && minutes > 0;
+  lbl_timer_.visible = is_locked;
+  displayObject("wg_clock_icon").visible = is_locked;
+  lbl_timer_.setText(core::FormatTimeIntervalInLongForm(language, minutes * core::MS_IN_MINUTE));
   lbl_error_.visible = !is_stored;
-  if (is_stored) {
-    lbl_timer_.setText(waitingTime(language, chest.total_time));
-  } else {
-    lbl_error_.setText(storageError(language, *chest.error_code, chest.warehouse));
-  }
+  if (!is_stored) lbl_error_.setText(storageError(language, chest));
 }
 
 }  // namespace lobby

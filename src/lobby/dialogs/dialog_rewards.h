@@ -30,10 +30,11 @@ class Dialog_NewTrophy : public Symbol {
   explicit Dialog_NewTrophy(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_got_trophy") {}
   struct Chest {
     std::string chest_size;                 // a TrophyChestType
-    double total_time;                      // seconds until it can be opened
+    double total_time;                      // seconds until the player can open it
     std::optional<std::string> error_code;  // why it couldn't be stored; not set if it is in the warehouse
     bool worldmap_chest;                    // the player has found it on the world map; otherwise it was won
     std::string warehouse;                  // the name of this building
+    bool is_warehouse_closed;               // during its upgrade
   };
   void fillup(const Chest& chest);
 

@@ -19,6 +19,7 @@ BuildingSite::BuildingSite(const std::string& building, const Symbol& map, const
 
 // Mines produce resources, and the warehouse contains trophy chests.
 static bool canCollectHere(const User& user, const InventoryBuilding& building) {
+  if (building.upgrading()) return false;  // the player can't enter it
   const auto* mine = dynamic_cast<const InventoryBuildingMine*>(&building);
   if (mine) return mine->canCollectResources();
   return user.hasTrophiesReadyToOpen();
