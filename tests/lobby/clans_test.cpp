@@ -64,11 +64,12 @@ struct ClansTest : LobbyFixture {
     EXPECT_EQ(clanOf(anna)->tag, "Night Owls") << "superfluous spaces should be removed";
     tapAndWait(anna, "OK");
   }
-  void ottoFindsClan() {
+  void ottoFindsClan() { ottoSearchesClan("night owls"); }
+  void ottoSearchesClan(const char* tag) {
     openClanSearch(otto);
     Screen_ClanSearch& search = otto->client->screens.get<Screen_ClanSearch>();
     search.searchOptionByTag();
-    search.lbl_tag.setText("night owls");
+    search.lbl_tag.setText(tag);
     tapAndWait(otto, "SEARCH...");
   }
   // Otto finds Anna's clan, and joins it. His device then shows the clan's hall.
@@ -155,6 +156,11 @@ TEST_F(ClansTest, ADoubleClickOnClanSearchPaysOnce) {
   }
   wait(2s);
   EXPECT_EQ(otto->coins(), coinsBefore - priceOfSearch);
+}
+
+TEST_F(ClansTest, ClanSearchReportsAnUnknownName) {
+  ottoSearchesClan("Wolfes");
+  EXPECT_TRUE(textIsShown(*otto, "There is no clan of this name. Please check the spelling."));
 }
 
 TEST_F(ClansTest, PlayersHaveToApplyToAnInviteOnlyClan) {

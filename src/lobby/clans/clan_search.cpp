@@ -87,8 +87,9 @@ void ClanSearch::paySearch() {
 // Searches for clans that the player can join. `price` is what the player has agreed to pay.
 void ClanSearch::search(const Requests::Price& price) {
   const Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
+  const bool searches_by_tag = screen.searchesByTag();
   Record tag;  // stays null to search for any clan
-  if (screen.searchesByTag()) {
+  if (searches_by_tag) {
     const std::string typed_tag(runtime::trimmed(screen.lbl_tag.text()));
     if (typed_tag.empty()) {
       client_.gui.sounds.Play("gui_cancel");
@@ -96,8 +97,8 @@ void ClanSearch::search(const Requests::Price& price) {
     }
     tag = typed_tag;
   }
-  const auto on_answer = [this](const RecordPtr& answer) {
-    if (answer) showSearchResult(*answer);
+  const auto on_answer = [this, searches_by_tag](const RecordPtr& answer) {
+    if (answer) showSearchResult(*answer, searches_by_tag);
   };
   client_.requests.modalCommand("clan", "search", {{"tag", tag}}, price, on_answer);
 }
@@ -119,7 +120,7 @@ static std::optional<Screen_ClanSearch::Clans> readFoundClans(Client& client, co
 }
 
 // Shows the clans that the server has found, or why there are none.
-void ClanSearch::showSearchResult(const Record& answer) {
+void ClanSearch::showSearchResult(const Record& answer, bool searched_by_tag) {
   const bool has_paid = answer.contains("softcurrency");  // a search that finds nothing is free
   if (has_paid) {
     client_.gui.sounds.Play("gui_purchase_complete");
@@ -134,16 +135,20 @@ void ClanSearch::showSearchResult(const Record& answer) {
     client_.track.CustomEvent(Metric::CLAN_SEARCH_SUCCESS);
   } else {
     client_.track.CustomEvent(Metric::CLAN_SEARCH_ERROR);
-    explainFailedSearch(answer);
+    explainFailedSearch(answer, searched_by_tag);
   }
 }
 
-void ClanSearch::explainFailedSearch(const Record& answer) {
+void ClanSearch::explainFailedSearch(const Record& answer, bool searched_by_tag) {
   // The server rejects a search by tag while that clan still has an application from the player.
   const bool has_applied = toText(member(answer, "error")) == "antispam_triggered";
+  const bool is_tag_unknown = searched_by_tag && !answer.contains("error") && !answer.contains("clans");
   std::string reason;
   if (has_applied) {
     reason = describeApplication(/*ms_until_next=*/runtime::toNumber(member(answer, "again_in_ms")));
+  } else if (is_tag_unknown) {
+    reason = client_.language.tr("Клана с таким именем нет. Проверьте написание.",
+                                 "There is no clan of this name. Please check the spelling.");
   } else {
     reason = client_.language.tr("К сожалению, подходящих кланов не найдено. Попробуйте поиск позже.",
                                  "No appropriate clans found. Try searching later.");

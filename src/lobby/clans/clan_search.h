@@ -26,8 +26,8 @@ class ClanSearch {
   void handleSearchClicks();
   void paySearch();
   void search(const Requests::Price& price);
-  void showSearchResult(const runtime::Record& answer);
-  void explainFailedSearch(const runtime::Record& answer);
+  void showSearchResult(const runtime::Record& answer, bool searched_by_tag);
+  void explainFailedSearch(const runtime::Record& answer, bool searched_by_tag);
   std::string describeApplication(double ms_until_next) const;
 
   // Joining a clan
