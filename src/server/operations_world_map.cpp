@@ -255,7 +255,7 @@ static Record beatBoss(const Request& request, const Cell& cell, core::OffsetCoo
   return answer;
 }
 
-// Gives the player the resource in a cell and, with some luck, a robot for the mines.
+// Gives the player the resource in a cell and, with some luck, a robot for the mines, unless these are full.
 static Record takeResource(const Request& request, const Cell& cell) {
   Player& player = request.player();
   Game& game = request.game;
@@ -270,7 +270,7 @@ static Record takeResource(const Request& request, const Cell& cell) {
                    {lobby::resourceOf(resource).total_key, player.total(resource)},
                    {"new_miners", 0}};
   const bool findsMiner = game.randomBelow(100) < game.rules.number("rules.resources.miner_chance");
-  if (findsMiner) {
+  if (findsMiner && player.canUseAnotherMiner()) {
     answer["new_miners"] = 1;
     answer["miners"] = player.gain("miners", 1);
   }

@@ -111,6 +111,17 @@ std::uint32_t Player::gainWithBonuses(std::string_view name, std::uint32_t amoun
   return earned;
 }
 
+bool Player::canUseAnotherMiner() const {
+  std::uint32_t places = 0;
+  for (const std::string& mine : rules.items.mines) {
+    const unsigned levelCount = rules.variables.buildingRows(mine);
+    const std::int32_t slots =
+        rules.variables.buildingValue(mine, levelCount - 1, lobby::ServerVariables::MINE_SLOTS);
+    places += static_cast<std::uint32_t>(slots);
+  }
+  return total("miners") < places;
+}
+
 // The clan's treasury gets a tenth of what the player earns. The player keeps all coins.
 void Player::shareWithClan(std::uint32_t coins) {
   Clan* ownClan = clan();

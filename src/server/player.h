@@ -59,6 +59,8 @@ class Player {
   std::uint32_t withBonuses(std::string_view resource, std::uint32_t amount, bool inDuel = false) const;
   // Gives the player this amount with its bonuses, and returns what was given.
   std::uint32_t gainWithBonuses(std::string_view resource, std::uint32_t amount, bool inDuel = false);
+  // Whether the player's mines have a place for another miner, if only after further upgrades
+  bool canUseAnotherMiner() const;
   // Updates a cached answer that is sent again: the totals of resources, and the progress of quests.
   void updateTotals(runtime::Record& answer) const;
 

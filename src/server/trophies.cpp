@@ -8,7 +8,7 @@
 #include "platform/static_config.h"
 #include "server/game.h"
 
-using lobby::BuildingType, runtime::Record, runtime::toUnsigned;
+using lobby::BuildingType, lobby::ResourceType, runtime::Record, runtime::toUnsigned;
 using lobby::ItemKey, lobby::StatisticKey, lobby::UserKey;
 
 namespace server {
@@ -48,9 +48,21 @@ static std::string faultOfSlot(const Player& player, std::uint32_t slot) {
   return "";
 }
 
-bool giveTrophyChest(Game& game, Player& player, const std::string& size, Record& answer) {
+// Draws what a chest of this size contains, such as ["coins", 150]. Players who have enough miners get coins
+// instead.
+static const Record& drawContent(Game& game, const Player& player, const std::string& size) {
   const Record& possibleContents = game.rules.value("rules.chests." + size);
-  const Record& content = possibleContents[game.randomBelow(possibleContents.size())];  // ["coins", 150]
+  const Record& content = possibleContents[game.randomBelow(possibleContents.size())];
+  const bool isUseless = content[0] == ResourceType::MINERS && !player.canUseAnotherMiner();
+  if (!isUseless) return content;
+  for (const Record& other : possibleContents) {
+    if (other[0] == ResourceType::COINS) return other;
+  }
+  return content;  // the rules have no coins for this size
+}
+
+bool giveTrophyChest(Game& game, Player& player, const std::string& size, Record& answer) {
+  const Record& content = drawContent(game, player, size);
   const Record& type = content[0];
   const Record& amount = content[1];
   const double unlockTime = player.now * 0.001 + secondsToOpen(player, size);  // seconds of the game clock

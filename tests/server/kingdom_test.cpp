@@ -50,14 +50,15 @@ struct KingdomTest : GameFixture {
     editPlayer("anna", [&](Record& player) { player["user"]["inv_items"]["items"][id] = chest; });
   }
   // The player finds a chest, which is then in the warehouse. Returns false if there is no room.
-  bool findSmallChest() {
-    bool hasRoom = false;
+  bool findSmallChest() { return findChest("SMALL").contains("trophy_sku_id"); }
+  // Returns the server's answer, which describes the chest.
+  Record findChest(const char* size) {
+    Record answer;
     server->game().runTransaction([&] {
       server::Player& player = server->game().player("se@anna");
-      Record answer;
-      hasRoom = server::giveTrophyChest(server->game(), player, "SMALL", answer);
+      server::giveTrophyChest(server->game(), player, size, answer);
     });
-    return hasRoom;
+    return answer;
   }
   Record openChest(const char* id) { return anna.request("trophy.open", {{"sku_id", id}}); }
   Record unlockWithKeys(const char* chest) { return anna.request("trophy.speedup", {{"sku_id", chest}}); }
@@ -215,6 +216,19 @@ TEST_F(KingdomTest, FoundChestsStayLockedForLessTimeInAHigherWarehouse) {
     skipTime(10s);
     EXPECT_FALSE(isRejected(openChest("tr_1"))) << "warehouse of level " << level;
   }
+}
+
+// The three mines have places for 75 miners in all, once they are fully upgraded.
+TEST_F(KingdomTest, ChestsContainMinersUntilTheMinesAreFull) {
+  const auto contentOfMediumChests = [&] {
+    std::set<std::string> contents;
+    for (int i = 0; i < 100; ++i) contents.insert(findChest("MEDIUM")["trophy_chest"]["content_type"]);
+    return contents;
+  };
+  giveRobots(74);
+  EXPECT_THAT(contentOfMediumChests(), testing::ElementsAre("catalysts", "coins", "miners"));
+  giveRobots(75);
+  EXPECT_THAT(contentOfMediumChests(), testing::ElementsAre("catalysts", "coins"));
 }
 
 // A warehouse has two places for chests, and ten others can be bought.

@@ -1378,8 +1378,9 @@ TEST_F(WorldMapOperationsTest, ResourceOnTheMapIsPaidOnce) {
       << "a consumed encounter can't come back";
 }
 
-// Beside one of ten resources, the player also finds a robot for the mines.
-TEST_F(WorldMapOperationsTest, FoundRobotsAreAddedToThePlayer) {
+// Beside one of ten resources, the player also finds a robot for the mines, which have places for 75 robots.
+TEST_F(WorldMapOperationsTest, RobotsAreFoundUntilTheMinesAreFull) {
+  editUser("anna", {{"miners", 73}});
   device.explore(besideCastle, coins);
   const Record map = savedPlayer("anna")["worldmap"];
   int foundRobots = 0;
@@ -1389,7 +1390,8 @@ TEST_F(WorldMapOperationsTest, FoundRobotsAreAddedToThePlayer) {
         device.consume(besideCastle, coins, {{"encounter_type", "resource"}, {"resource_type", "coins"}});
     foundRobots += int(found["new_miners"]);
   }
-  EXPECT_EQ(savedUser("anna")["miners"], foundRobots);
+  EXPECT_EQ(foundRobots, 2);
+  EXPECT_EQ(savedUser("anna")["miners"], 75);
 }
 
 // Requests name a field by its coordinates, and also by its position in the device's list of changed fields.
