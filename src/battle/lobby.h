@@ -34,6 +34,11 @@ class Lobby {
     (exit_->*command)(std::forward<Arguments>(arguments)...);
   }
 
+  // Saves the player's sound setting, which also applies to the lobby's music. Restarted replays do so, too.
+  void SaveSoundSetting(bool isOn) {
+    if (isOpen_) exit_->set_sound_on(isOn);
+  }
+
   // Wraps a function for the lobby, which may call it at any time. After the teardown the call does nothing.
   template <class Argument, class Function>
   bridge::Callback<Argument> MakeCallback(Function function) {
@@ -49,7 +54,8 @@ class Lobby {
   }
   // Sends all commands to the developers' harness from now on.
   void Attach(Commands& harness) { commands_ = exit_ = &harness; }
-  // From now on, sends only the commands that close the battle. Used for restarted replays.
+  // From now on, sends only the sound setting and the commands that close the battle. Used for restarted
+  // replays.
   void Detach() { commands_ = &nobody_; }
   // Sends nothing from now on, because the lobby has closed the battle.
   void Forget() { commands_ = exit_ = &nobody_; }

@@ -5,6 +5,8 @@
 
 #include "battle/board/scene.h"
 #include "battle/card_info.h"
+#include "battle/hud/gui.h"
+#include "battle/hud/window_tools.h"
 #include "battle/modes/mode_base.h"
 #include "battle/replay_data.h"
 #include "battle/user.h"
@@ -343,6 +345,18 @@ TEST_F(ReplayRestartTest, replayRestartsWithoutTheLobby) {
     EXPECT_EQ(game.CACHE.unitAtlas, atlas) << "the pictures should be reused";
   }
   EXPECT_THAT(errors, IsEmpty());
+}
+
+// The lobby plays the music, and keeps the setting after the replay.
+TEST_F(ReplayRestartTest, soundButtonOfARestartedReplayAlsoSwitchesTheLobbysSound) {
+  restart();
+  Game& game = main->game();
+  constexpr int indexOfSound = 2;  // after the two zoom buttons
+  auto& soundButton = dynamic_cast<UIButton&>(game.gui.GetWindow<WindowTools>()->childAt(indexOfSound));
+  const bool wasSoundOn = lobby.sound_on();
+  soundButton.callback();  // called for a tap
+  EXPECT_NE(game.isSoundsOn(), wasSoundOn);
+  EXPECT_NE(lobby.sound_on(), wasSoundOn);
 }
 
 TEST_F(ReplayRestartTest, restartedReplayCanStillBeClosed) {

@@ -181,7 +181,7 @@ void WindowTools::ToggleSound() {
   game.setSoundsOn(isOn);
   soundOffSign_->visible = !isOn;
   game.sounds.PlaySound("tool_button_click");
-  (void)game.lobby.Send(&Lobby::Commands::set_sound_on, isOn);  // the lobby saves the setting
+  game.lobby.SaveSoundSetting(isOn);
 }
 
 // Confirmations
