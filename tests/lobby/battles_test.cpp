@@ -7,6 +7,7 @@
 #include "lobby/battles/battle_cards.h"
 #include "lobby/battles/battle_host.h"
 #include "lobby/battles/battle_portraits.h"
+#include "lobby/battles/deck_check.h"
 #include "lobby/battles/duels.h"
 #include "lobby/battles/dungeon_run.h"
 #include "lobby/battles/local_battles.h"
@@ -1053,19 +1054,42 @@ TEST_F(ArenaTest, stalledConnectionCancelsTheArenaOffer) {
   EXPECT_TRUE(offersAreShown(*anna, /*count=*/1)) << "Anna should see Boris's offer";
 }
 
-TEST_F(LobbyFixture, battleWithAnIncompleteDeckTellsHowManyCardsItNeeds) {
+TEST_F(LobbyFixture, battleWithAnIncompleteDeckTellsWhichCardsItNeeds) {
   Device& anna = startAndLogIn("anna");
   skipLesson(anna);
   DeckPreset& deck = anna.user().currentDeck();
   const DeckPreset completeDeck = deck;
-  deck.reinit("c_red_musketer:2;w_red_hatchet:1");  // three cards
-  anna.client->local_battles.launchPractice();
-  deck = completeDeck;  // as on the server, with which the fixture compares the player at the end
+  const std::pair<const char*, const char*> questions[] = {
+      {"c_red_musketer:2;w_red_hatchet:1",
+       "You need a deck of 32 cards to fight, and have only 3. Open the Deck Editor?"},
+      {"c_red_musketer:19;w_red_hatchet:13",  // 32 cards, but one unit too few
+       "You need a deck of 20 unit cards to fight, and have only 19. Open the Deck Editor?"}};
+  for (const auto& [cards, text] : questions) {
+    deck.reinit(cards);
+    anna.client->local_battles.launchPractice();
+    deck = completeDeck;  // as on the server, with which the fixture compares the player at the end
+    wait(1s);
+    EXPECT_FALSE(anna.client->battles.running());
+    const auto& question = anna.client->dialogs.get<Dialog_ConfirmationMsgBox>();
+    EXPECT_EQ(question.textField("lbl_message").text(), text);
+    closeDialogs(anna);
+  }
+}
+
+// The world map has to close before the deck editor opens.
+TEST_F(LobbyFixture, callerCanOpenTheDeckEditorIfOnlyUnitsAreMissing) {
+  Device& anna = startAndLogIn("anna");
+  skipLesson(anna);
+  DeckPreset& deck = anna.user().currentDeck();
+  const DeckPreset completeDeck = deck;
+  deck.reinit("c_red_musketer:19;w_red_hatchet:13");
+  bool isCallerAsked = false;
+  checkMyDeckCompletenessAndShowWarning(*anna.client, /*open_editor=*/[&] { isCallerAsked = true; });
+  deck = completeDeck;  // as on the server
   wait(1s);
-  EXPECT_FALSE(anna.client->battles.running());
-  const auto& question = anna.client->dialogs.get<Dialog_ConfirmationMsgBox>();
-  EXPECT_EQ(question.textField("lbl_message").text(),
-            "You need a deck of 32 cards to fight, and have only 3. Open the Deck Editor?");
+  tap(anna, "YES");
+  wait(1s);
+  EXPECT_TRUE(isCallerAsked);
 }
 
 // Anna owns golden cards, but none of them is in her deck. Before a duel, the game offers to add three.

@@ -4,17 +4,8 @@
 
 namespace lobby {
 
-bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()> open_editor) {
-  const DeckPreset& deck = client.session->user.currentDeck();
-  if (deck.complete()) return true;
-
-  const core::Language& language = client.language;
-  const std::string required_cards = language.trCount(DeckPreset::MAX_BASE_CARDS, {"карту", "карты", "карт"},
-                                                      {"card", "cards", "cards"});  // "32 cards"
-  const std::string question =
-      language.tr("Для боя в колоде нужно %1, а у вас пока %2. Открыть редактор колоды?",
-                  "You need a deck of %1 to fight, and have only %2. Open the Deck Editor?",
-                  {required_cards, deck.total_base_cards_num()});
+// `open_editor` is empty if the editor can be opened at once.
+static void offerEditor(Client& client, const std::string& question, std::function<void()> open_editor) {
   const auto on_answer = [&client, open_editor = std::move(open_editor)](bool yes) {
     if (!yes) return;
     if (open_editor) {
@@ -23,11 +14,27 @@ bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()>
       client.navigator.showDeck(DeckCategory::UNIT, /*on_close=*/{});
     }
   };
-  client.messages.showConfirmationBox(language.tr("КОЛОДА", "DECK"), question, on_answer);
+  client.messages.showConfirmationBox(client.language.tr("КОЛОДА", "DECK"), question, on_answer);
+}
+
+bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()> open_editor) {
+  const DeckPreset& deck = client.session->user.currentDeck();
+  if (deck.complete()) return true;
+  const bool is_full = deck.total_base_cards_num() == DeckPreset::MAX_BASE_CARDS;
+  if (is_full) return requireAllUnits(client, std::move(open_editor));  // other cards have taken their places
+
+  const core::Language& language = client.language;
+  const std::string required_cards = language.trCount(DeckPreset::MAX_BASE_CARDS, {"карту", "карты", "карт"},
+                                                      {"card", "cards", "cards"});  // "32 cards"
+  const std::string question =
+      language.tr("Для боя в колоде нужно %1, а у вас пока %2. Открыть редактор колоды?",
+                  "You need a deck of %1 to fight, and have only %2. Open the Deck Editor?",
+                  {required_cards, deck.total_base_cards_num()});
+  offerEditor(client, question, std::move(open_editor));
   return false;
 }
 
-bool requireAllUnits(Client& client) {
+bool requireAllUnits(Client& client, std::function<void()> open_editor) {
   const std::uint32_t units = client.session->user.currentDeck().unit_cards_num();
   if (units == DeckPreset::MAX_UNIT_CARDS) return true;
 
@@ -38,10 +45,7 @@ bool requireAllUnits(Client& client) {
   const std::string question = language.tr(
       "Для боя в колоде нужно %1 бойцов, а у вас пока %2. Открыть редактор колоды?",
       "You need a deck of %1 to fight, and have only %2. Open the Deck Editor?", {required_units, units});
-  const auto on_answer = [&client](bool yes) {
-    if (yes) client.navigator.showDeck(DeckCategory::UNIT, /*on_close=*/{});
-  };
-  client.messages.showConfirmationBox(language.tr("КОЛОДА", "DECK"), question, on_answer);
+  offerEditor(client, question, std::move(open_editor));
   return false;
 }
 

@@ -12,6 +12,6 @@ class Client;
 // `open_editor`.
 bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()> open_editor = {});
 // Only checks the units. Duels need this first, since its question says how many units are missing.
-bool requireAllUnits(Client& client);
+bool requireAllUnits(Client& client, std::function<void()> open_editor = {});
 
 }  // namespace lobby
