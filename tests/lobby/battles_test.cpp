@@ -922,6 +922,17 @@ TEST_F(ArenaTest, acceptedArenaOfferLeadsToADuelForTheBet) {
   EXPECT_TRUE(waitUntil([&] { return boris->coins() == coins - lowestBet; }));
 }
 
+// Boris stays in the top league when his rating falls, but can't enter the arena.
+TEST_F(ArenaTest, offerIsNotAnnouncedToPlayersWhoseArenaIsLocked) {
+  const std::uint32_t rating = boris->user().rating();
+  boris->user().adjustRating(2499);
+  createOffer(*anna);
+  ASSERT_TRUE(waitUntil([&] { return offersAreShown(*boris, /*count=*/1); }));
+  wait(1s);
+  EXPECT_FALSE(textIsShown(*boris, "ARENA: NEW OFFER!"));
+  boris->user().adjustRating(rating);  // as on the server, with which the fixture compares the player
+}
+
 // Everybody can watch the duel again, since the chat reports who has won.
 TEST_F(ArenaTest, arenaDuelCanBeWatchedFromTheChat) {
   createOffer(*anna);

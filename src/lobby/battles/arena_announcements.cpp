@@ -31,6 +31,9 @@ void ArenaAnnouncements::announce(const std::string& text) {
   const Record& player_name = offer[1];
   const bool is_own = player_id == client_.session->user.qvuid();
   if (is_own) return;
+  const ServerVariables::Amounts& thresholds = client_.session->server_vars.league_thresholds;
+  const bool is_arena_locked = !thresholds.empty() && client_.session->user.rating() < thresholds.back();
+  if (is_arena_locked) return;  // players stay in the top league when their rating falls
 
   constexpr double pause = 30;  // seconds
   const double now = client_.loop.clock.now();
