@@ -194,6 +194,20 @@ TEST_F(Dialogs, DuelResultsShowTheBetterRatingWithVip) {
   EXPECT_EQ(ratingWithVip(-15), "-9");
 }
 
+TEST_F(Dialogs, DuelResultsOfferVipOnlyIfItWouldChangeThem) {
+  struct Case {
+    int rating, coins;
+    bool isVipOffered;
+  };
+  for (const auto& [rating, coins, isVipOffered] : {Case{0, 0, false}, {-15, 0, true}, {0, 40, true}}) {
+    SCOPED_TRACE(testing::Message() << rating << " rating, " << coins << " coins");
+    auto& dialog = dialogs.get<Dialog_DuelResults>();
+    const runtime::Record answer = {{"rating_gain", rating}, {"softcurrency_gain", coins}};
+    dialog.fillup(DuelResults(answer), VipParams{});
+    EXPECT_EQ(dialog.btn_purchase_vip.visible, isVipOffered);
+  }
+}
+
 TEST_F(Dialogs, CardPlaceholderCanBeRefilled) {
   ItemIcons icons(gui);
   const auto placeholder = std::make_shared<Symbol>(gui, "asset_mc_workshop_card");
