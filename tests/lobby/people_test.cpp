@@ -126,6 +126,7 @@ struct PeoplePlay : LobbyFixture {
     confirm(device);
   }
   void openAllPlayersTab(Device& device) { click(device, *chatOf(device).btn_tabs[0]); }
+  void openClanTab(Device& device) { click(device, *chatOf(device).btn_tabs[1]); }
   void openBlockedPlayersTab(Device& device) {
     click(device, *chatOf(device).btn_tabs[3]);
     wait(600ms);
@@ -233,6 +234,24 @@ TEST_F(PeoplePlay, UnsentChatTextReturnsToTheInput) {
   stopServer();  // before the client sends the line, which it does after a second
   wait(3s);
   EXPECT_EQ(chatInput(anna), "Lost words");
+}
+
+// Otherwise, a line for the clan could reach everybody.
+TEST_F(PeoplePlay, UnsentChatTextOnlyReturnsInItsOwnTab) {
+  Device& anna = logIn("anna");
+  openChat(anna);
+  openClanTab(anna);
+  chatOf(anna).lbl_text.setText("Our secret plan");
+  click(anna, chatOf(anna).btn_post);
+  stopServer();  // before the client sends the line, which it does after a second
+  openAllPlayersTab(anna);
+  wait(3s);
+  EXPECT_EQ(chatInput(anna), "");
+
+  chatOf(anna).setActiveTab(Dialog_Chat::CHAT_CLAN);
+  EXPECT_EQ(chatInput(anna), "Our secret plan");
+  chatOf(anna).setActiveTab(Dialog_Chat::CHAT_GLOBAL);
+  EXPECT_EQ(chatInput(anna), "");
 }
 
 // The server receives the line, but only answers after 12 s. The client gives up after 10 s, and sends the

@@ -52,6 +52,7 @@ void Dialog_Chat::setActiveTab(Tab tab) {
     Channel& previous = *channels_[*active_tab_];
     previous.scroll_ctrl.removeScrollControll();
     lists_->removeChild(*previous.wg_list);
+    hideReturnedText();
   }
 
   active_tab_ = tab;
@@ -60,6 +61,7 @@ void Dialog_Chat::setActiveTab(Tab tab) {
   channel.scroll_ctrl.addScrollControl(*channel.wg_list, *lists_);
   showLatest();
   showReply();
+  showReturnedText();
   markAsRead(channel);
   orderTabs();
 }
@@ -120,6 +122,28 @@ void Dialog_Chat::enableInput(bool on) {
   wg_input_.visible = on;
 }
 
+void Dialog_Chat::returnText(Tab tab, const std::string& text) {
+  channels_.at(tab)->returned_text = text;
+  if (tab == active_tab_) showReturnedText();
+}
+
+void Dialog_Chat::showReturnedText() {
+  const Channel& channel = *channels_[*active_tab_];
+  if (lbl_text.text().empty()) lbl_text.setText(channel.returned_text);
+}
+
+// Called when the player leaves the tab. A text that the player has changed stays in the input field, as
+// others do.
+void Dialog_Chat::hideReturnedText() {
+  std::string& returned_text = channels_[*active_tab_]->returned_text;
+  const bool is_unchanged = lbl_text.text() == returned_text;
+  if (is_unchanged) {
+    lbl_text.setText("");
+  } else {
+    returned_text.clear();
+  }
+}
+
 // Replies
 
 std::optional<std::string> Dialog_Chat::replyingTo() const {
@@ -170,6 +194,7 @@ void Dialog_Chat::clear() {
     fillupHistory(tab, {});
     Channel& channel = *channels_[tab];
     channel.replying_to.reset();
+    channel.returned_text.clear();
     channel.has_new_messages = false;
     channel.wg_exclamation->alpha = 0;
   }

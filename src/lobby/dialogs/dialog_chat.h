@@ -48,6 +48,9 @@ class Dialog_Chat : public Symbol {
   void clear();  // clears all tabs, for another player
 
   void enableInput(bool on);
+  // Puts a text that couldn't be sent back into the input field, unless the player is writing something else.
+  // The text is only shown while this tab is open, so that other players don't get it by mistake.
+  void returnText(Tab tab, const std::string& text);
   std::optional<std::string> replyingTo() const;  // the player to whom the active tab replies
 
   Button& btn_close = child("btn_close");
@@ -64,6 +67,7 @@ class Dialog_Chat : public Symbol {
     std::shared_ptr<runtime::Container> wg_list = std::make_shared<runtime::Container>();
     std::deque<std::shared_ptr<ChatBlock>> blocks;  // from top to bottom, in `wg_list`
     std::optional<std::string> replying_to;
+    std::string returned_text;                // see `returnText`
     bool has_new_messages = false;            // since the player has last opened the tab
     DisplayObject* wg_exclamation = nullptr;  // marks the tab while it has new messages
   };
@@ -77,6 +81,8 @@ class Dialog_Chat : public Symbol {
   void orderTabs();
   void showLatest(bool animated = false);
   void showReply();
+  void showReturnedText();
+  void hideReturnedText();
 
   TextField& lbl_empty_ = child("lbl_empty");
   DisplayObject &wg_pad_ = child("wg_pad"), &wg_input_ = child("wg_input");

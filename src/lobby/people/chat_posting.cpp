@@ -105,10 +105,8 @@ void ChatPosting::onPosted(const std::shared_ptr<const Line>& line, bool is_retr
   channels_.fetchHistory(line->tab);  // shows the line if the first attempt has already posted it
 }
 
-// Puts the text back into the input field, unless the player is writing something else.
 void ChatPosting::returnText(const Line& line) {
-  runtime::InputField& lbl_text = client_.dialogs.get<Dialog_Chat>().lbl_text;
-  if (lbl_text.text().empty()) lbl_text.setText(line.typed);
+  client_.dialogs.get<Dialog_Chat>().returnText(line.tab, line.typed);
 }
 
 }  // namespace lobby
