@@ -105,6 +105,18 @@ TEST_F(StartTest, soundsAndMusicStayOffAfterTheyWereSwitchedOffInTheSettings) {
   EXPECT_FALSE(options.music_on);
 }
 
+TEST_F(StartTest, onlyTheFirstLessonSwitchesTheMusicOn) {
+  Device& anna = startAndLogIn("anna");
+  EXPECT_EQ(anna.client->frame.tutorial, "tut_fd") << "the first duel";
+  EXPECT_TRUE(anna.client->options.music_on);
+  skipLesson(anna);
+
+  anna.client->options.music_on = false;
+  anna.client->navigator.tryToLaunchTutorial("tut_goldmine");
+  EXPECT_EQ(anna.client->frame.tutorial, "tut_goldmine");
+  EXPECT_FALSE(anna.client->options.music_on) << "the player has switched it off";
+}
+
 TEST_F(StartTest, startWaitsForTheServer) {
   stopServer();
   Device& anna = startGame("anna");

@@ -22,8 +22,9 @@ void Tutorial::EnableStage(const std::string& id) {
   if (StageEnabled(id)) return;
   client_.frame.tutorial = id;
   last_step_ = 0;
-  // The lesson has a single button for sounds and music. So music is now switched on or off with the sounds.
-  client_.setSoundOn(client_.options.sound_on);
+  // The player's first lesson also switches music on, unless sounds are off.
+  const bool has_music_setting = client_.options.music_on.isSet();
+  if (!has_music_setting) client_.setSoundOn(client_.options.sound_on);
   if (!overlay_) createOverlay();
   overlay_->resetRewardCounter();
   overlay_->updateSoundButton();
