@@ -87,8 +87,14 @@ void updateWeeklyEventIcon(GameSession& session, Symbol& icon) {
   if (has_timer) showTimer(session, icon, session.active_weeklyevent()->finish_time);
 }
 
+// Quests that don't depend on another one are rewarded with rating, except in the top league.
+bool givesRating(const GameSession& session, const QuestTracker& quest) {
+  const bool is_in_top_league = session.user.league() == LeagueType::TOP_LEAGUE;
+  return !quest.depends_on && !is_in_top_league;
+}
+
 // Shows the quest's picture, its progress and the kind of its reward.
-void fillQuestIcon(Symbol& icon, const QuestTracker& quest) {
+void fillQuestIcon(Symbol& icon, const QuestTracker& quest, bool gives_rating) {
   icon.displayObject("wg_exclamation").visible = quest.complete();
   const std::string progress = std::to_string(quest.progress);
   const std::string threshold = std::to_string(quest.threshold);
@@ -97,8 +103,6 @@ void fillQuestIcon(Symbol& icon, const QuestTracker& quest) {
     icon.displayObject(type.mark).visible = type.id == quest.id;
   }
 
-  // Quests that don't depend on another one are rewarded with rating.
-  const bool gives_rating = !quest.depends_on;
   icon.displayObject("wg_rating_icon").visible = gives_rating;
   icon.displayObject("wg_catalyst_icon").visible = !gives_rating && quest.catalysts_reward > 0;
   icon.displayObject("wg_coin_icon").visible = !gives_rating && quest.softcurrency_reward > 0;
@@ -121,14 +125,17 @@ State stateOfQuest(const GameSession& session, const std::string& id) {
   return quest.complete() ? State::urgent : State::shown;
 }
 
-// Returns a function that fills the icon again when the quest's progress has changed.
+// Returns a function that fills the icon again when the quest's progress or reward has changed.
 LobbyNotification::UpdateIcon questIconUpdater(const std::string& id) {
   constexpr std::int32_t nothing_shown = -1;
-  return [id, shown_progress = nothing_shown](const GameSession& session, Symbol& icon) mutable {
+  return [id, shown_progress = nothing_shown, shows_rating = false](const GameSession& session,
+                                                                    Symbol& icon) mutable {
     const QuestTracker& quest = session.login->daily_quests_tracker.at(id);
-    if (quest.progress == shown_progress) return;
+    const bool gives_rating = givesRating(session, quest);
+    if (quest.progress == shown_progress && gives_rating == shows_rating) return;
     shown_progress = quest.progress;
-    fillQuestIcon(icon, quest);
+    shows_rating = gives_rating;
+    fillQuestIcon(icon, quest, gives_rating);
   };
 }
 
