@@ -85,6 +85,18 @@ TEST_F(KingdomTest, TheFirstMineIsBuiltInALesson) {
   EXPECT_THAT(notifications(), Not(Contains("tut_goldmine")));
 }
 
+TEST_F(KingdomTest, TheFirstMinesLessonIsOfferedAgainWhenThePlayerHasEnoughCoins) {
+  logIn("new");
+  std::uint32_t& price = client->session->server_vars.shop_pricelist.at("bld_goldmine").price;
+  const std::uint32_t usualPrice = price;
+  price = coins() + 1;
+  wait(10ms);
+  EXPECT_THAT(notifications(), Not(Contains("tut_goldmine")));
+  price = usualPrice;
+  wait(10ms);
+  EXPECT_THAT(notifications(), Contains("tut_goldmine"));
+}
+
 TEST_F(KingdomTest, TheGameFromApplesStoreHasNoLottery) {
   logIn("new", "Android");
   EXPECT_THAT(notifications(), Contains("lottery"));

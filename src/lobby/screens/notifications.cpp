@@ -139,26 +139,29 @@ LobbyNotification::UpdateIcon questIconUpdater(const std::string& id) {
   };
 }
 
+// Returns true if the player can't have the lesson about the gold mine any more, even with enough coins.
+bool isGoldMineLessonOver(const GameSession& session) {
+  const bool is_passed = session.user.tutorialStagePassed(TutorialStages::STAGE_BUILD_MINE);
+  const bool has_mine = session.user.inventoryBuilding(BuildingType::GOLDMINE);
+  const bool is_for_sale = session.server_vars.shop_pricelist.contains(BuildingType::GOLDMINE);
+  return is_passed || has_mine || !is_for_sale;
+}
+
 // Offers the lesson about the gold mine. `running_lesson` is the id of the current lesson or "".
 State stateOfGoldMineLesson(const GameSession& session, const std::string& running_lesson) {
   const bool is_any_running = !running_lesson.empty();
   const bool is_other_running = is_any_running && running_lesson != TutorialStages::STAGE_BUILD_MINE;
   if (is_other_running) return State::hidden;  // only one can run at a time
-  return needsGoldMineLesson(session) ? State::shown : State::finished;
+  if (isGoldMineLessonOver(session)) return State::finished;
+  return needsGoldMineLesson(session) ? State::shown : State::hidden;  // until the player has enough coins
 }
 
 }  // namespace
 
 bool needsGoldMineLesson(const GameSession& session) {
-  const User& user = session.user;
-  if (user.tutorialStagePassed(TutorialStages::STAGE_BUILD_MINE)) return false;
-  const bool has_mine = user.inventoryBuilding(BuildingType::GOLDMINE);
-  if (has_mine) return false;
-
-  const auto& prices = session.server_vars.shop_pricelist;
-  const auto price = prices.find(BuildingType::GOLDMINE);
-  const bool is_for_sale = price != prices.end();
-  return is_for_sale && user.softCurrency() >= price->second.price;
+  if (isGoldMineLessonOver(session)) return false;
+  const std::uint32_t price = session.server_vars.shop_pricelist.at(BuildingType::GOLDMINE).price;
+  return session.user.softCurrency() >= price;
 }
 
 std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
