@@ -547,7 +547,7 @@ const Samples screenSamples = {
        const auto emptyMap = std::make_shared<runtime::Container>();  // becomes a child of the screen
        Screen_WorldMap& screen = lobby.screens.get<Screen_WorldMap>();
        screen.fillup(*emptyMap, /*enable_respts=*/false);
-       screen.update(/*expts=*/{.amount = 24}, /*respts=*/{});
+       screen.update(/*expts=*/{.amount = 1000}, /*respts=*/{});
      }},
     {"screen_shop",
      [](SampleLobby& lobby) {
