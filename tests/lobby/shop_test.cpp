@@ -367,39 +367,70 @@ TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
   EXPECT_FALSE(textIsShown(restartedAgain, "YOUR EMERALDS"));
 }
 
-// The player has 100 coins, but a booster costs 400. So the player buys a chest of 1000 coins first. The
-// purchase of the booster continues when the player leaves the page with the chests.
-TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
-  restartServerWith([](Record& settings) {
-    Record& player = settings["players"]["rich"]["user"];
-    player["free_soft_currency"] = 100;
-    player["paid_soft_currency"] = 0;
-  });
-  Device& device = logIn();
+// The player has 100 coins, but a booster costs 400. So the player buys a chest of 1000 coins first.
+struct MissingCoinsPlay : BoosterPlay {
   int timesShopWasLeft = 0;
-  openShop(device, ShopItemType::CATEGORY_BOOSTERS, /*onClose=*/[&] { ++timesShopWasLeft; });
-  buyFirstItem(device);
-  ASSERT_TRUE(waitForText(device, "FAILURE"));  // the dialog asks whether the player wants to buy coins
-  wait(1s);
-  tap(device, "YES");
-  wait(2s);
+
+  MissingCoinsPlay() {
+    restartServerWith([](Record& settings) {
+      Record& player = settings["players"]["rich"]["user"];
+      player["free_soft_currency"] = 100;
+      player["paid_soft_currency"] = 0;
+    });
+  }
+  // Tries to buy the booster, and accepts the offer to get coins. The shop then shows the page with the
+  // chests.
+  void acceptOfferOfCoins(Device& device) {
+    openShop(device, ShopItemType::CATEGORY_BOOSTERS, /*onClose=*/[&] { ++timesShopWasLeft; });
+    buyFirstItem(device);
+    ASSERT_TRUE(waitForText(device, "FAILURE"));  // the dialog asks whether the player wants to buy coins
+    wait(1s);
+    tap(device, "YES");
+    wait(2s);
+  }
+  void buyChest(Device& device) {
+    buyFirstItem(device);
+    ASSERT_TRUE(waitForText(device, "TREASURE CHEST"));
+    wait(1s);
+    tap(device, "OK");
+    wait(2s);
+    if (textIsShown(device, "GIFT")) tap(device, "OK");  // some purchases bring a trophy chest, at random
+    wait(1s);
+  }
+};
+
+// The purchase of the booster continues when the player leaves the shop.
+TEST_F(MissingCoinsPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
+  Device& device = logIn();
+  acceptOfferOfCoins(device);
   const Screen_Shop& shop = device.client->screens.get<Screen_Shop>();
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS) << "the shop should offer chests of coins";
   EXPECT_EQ(timesShopWasLeft, 0);
 
-  buyFirstItem(device);
-  ASSERT_TRUE(waitForText(device, "TREASURE CHEST"));
+  buyChest(device);
   EXPECT_EQ(device.client->dialogs.get<Dialog_ChestCoins>().textField("lbl_coins").text(), "1 000");
-  wait(1s);
-  tap(device, "OK");
-  wait(2s);
-  if (textIsShown(device, "GIFT")) tap(device, "OK");  // some purchases bring a trophy chest, at random
-  wait(1s);
-
   tap(device, "BACK");
   wait(3s);
   EXPECT_EQ(timesShopWasLeft, 1);
   EXPECT_TRUE(screenIsShown<Screen_Booster>(device)) << "the booster should now be bought and opened";
+}
+
+TEST_F(MissingCoinsPlay, BoosterThatWasBoughtMeanwhileIsntBoughtAgain) {
+  Device& device = logIn();
+  acceptOfferOfCoins(device);
+  buyChest(device);
+  buyBooster(device);
+  waitUntilAllCardsAreShown(device);
+  tap(device, device.client->screens.get<Screen_Booster>().btn_back);
+  wait(2s);
+  tapCloseButtons(device);  // such as a trophy chest, which some purchases bring
+
+  const std::uint32_t coins = device.coins();
+  EXPECT_EQ(coins, 100 + 1000 - 400);
+  tap(device, "BACK");
+  wait(3s);
+  EXPECT_TRUE(screenIsShown<Screen_Lobby>(device));
+  EXPECT_EQ(device.coins(), coins) << "leaving the shop should cost nothing";
 }
 
 TEST_F(ShopPlay, CrackedDragonEggIsGone) {

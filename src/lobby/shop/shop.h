@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "lobby/navigator.h"
@@ -26,6 +27,12 @@ class Shop {
   void removePackage(const std::string& package);
   void leaveForDeck();  // replaces the shop by the deck editor
 
+  // An item is wanted until the player pays for it or gives it up. Purchases that wait for more coins or
+  // emeralds check this, because the player may buy the same item by hand meanwhile.
+  void addWanted(const std::string& item) { wanted_items_.insert(item); }
+  // Returns false if the item wasn't wanted any more.
+  bool removeWanted(const std::string& item) { return wanted_items_.erase(item) > 0; }
+
  private:
   // From opening the shop until it closes. The player can open it again from a screen above it.
   struct Visit {
@@ -46,6 +53,7 @@ class Shop {
   Client& client_;
   VipSubscriptions subscriptions_{client_};
   ItemIds packages_;  // what the last category offers to the player
+  std::set<std::string> wanted_items_;
 };
 
 }  // namespace lobby

@@ -33,8 +33,11 @@ static const FusionPack* findFusionPack(const InventorySKU& sku) {
 }
 
 void ShopPurchase::confirm() {
+  shop_.addWanted(sku_.id);
   const auto on_result = [self = shared_from_this()](bool may_go_on, const Requests::Price& agreed_price) {
-    if (may_go_on) self->request(agreed_price);
+    // If the player had to get more coins first, the item may have been bought or given up meanwhile.
+    const bool is_still_wanted = self->shop_.removeWanted(self->sku_.id);
+    if (may_go_on && is_still_wanted) self->request(agreed_price);
   };
   // For analytics: whether a player who was short of emeralds has bought some
   const BankEvents events{.purchased = Metric::PURCHASEINTENT_EMERALDSREQUIRED_SUCCESS,
