@@ -36,6 +36,7 @@ struct CardsTest : GameFixture {
 
 TEST_F(CardsTest, RejectedCardRequestsChangeNothing) {
   Client& anna = logInRichPlayer();
+  giveItem("anna", "c_blue_frost", {.copies = 1, .level = 0});
   const Record before = savedPlayer("anna");
   const struct {
     const char *request, *fault;
@@ -44,6 +45,7 @@ TEST_F(CardsTest, RejectedCardRequestsChangeNothing) {
       {"unit_card.upgrade", "spells aren't upgraded like units", {{"id", "d_red_arrow"}}},
       {"support_card.upgrade", "units aren't upgraded like spells", {{"id", "c_red_knight"}}},
       {"unit_card.upgrade", "the card is unknown", {{"id", "c_red_nobody"}}},
+      {"unit_card.upgrade", "upgrades don't raise corners of 0", {{"id", "c_blue_frost"}}},
       {"unit_card.unlock_skill",
        "a card of tier 1 needs only one tome",
        {{"id", "c_red_musketer"}, {"tomes", 2}}},

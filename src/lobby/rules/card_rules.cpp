@@ -22,7 +22,11 @@ const char* workshopOf(const InventoryCardSKU& card) {
 std::uint32_t supportCardMaxLevel(std::uint32_t tier) { return tier; }
 
 std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& card) {
-  if (!isUnit(card)) return supportCardMaxLevel(card.tier);
+  const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&card);
+  if (!unit) return supportCardMaxLevel(card.tier);
+
+  const std::uint32_t highest_corner = std::ranges::max(unit->default_corners);
+  if (highest_corner == 0) return 0;  // upgrades would change nothing, since they only raise corners above 0
 
   const std::int32_t num_levels = variables.MAX_UNIT_CARD_LEVEL;
   const std::int32_t highest_level = num_levels - 1;  // levels count from 0
