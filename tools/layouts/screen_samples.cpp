@@ -248,6 +248,14 @@ const Samples screenSamples = {
        hideVideos({&screen.btn_catalysts_rewads, &screen.btn_scrolls_rewads});
        screen.setBalances(12345, 12345);
      }},
+    {"screen_cardupgrade.highest_level",
+     [](SampleLobby& lobby) {
+       const InventoryCard& card = *lobby.session.user.inventoryCard("c_red_alchemist");
+       Screen_CardUpgrade& screen = lobby.screens.get<Screen_CardUpgrade>();
+       screen.fillup(lobby.icons, lobby.session.server_vars, card, cardUpgrade(lobby.session, card));
+       hideVideos({&screen.btn_catalysts_rewads, &screen.btn_scrolls_rewads});
+       screen.setBalances(12345, 12345);
+     }},
     {"screen_cardupgrade.videos",
      [](SampleLobby& lobby) {
        Screen_CardUpgrade& screen = lobby.screens.get<Screen_CardUpgrade>();

@@ -166,7 +166,8 @@ void Workshop::refillAfterReturn() {
   if (is_card_lost) return client_.frame.closeScreen(screen_);
   const bool wanted_catalyst = wants_catalyst_;
   refill();
-  if (wanted_catalyst && hasEnoughCatalysts()) putCatalyst();
+  const bool has_next_level = upgrade_.price > 0;
+  if (wanted_catalyst && has_next_level && hasEnoughCatalysts()) putCatalyst();
 }
 
 void Workshop::showBalances() {

@@ -52,7 +52,7 @@ class Screen_CardUpgrade : public Screen {
   DisplayObject& wg_catalyst_place_ = child("btn_catalyst_slot.wg_catalyst_place");
   TextField& lbl_catalysts_required_ = child("btn_catalyst_slot.lbl_catalysts_required");
   TextField& lbl_catalysts_value_ = child("lbl_catalysts_value");
-  TextField& lbl_note_ = child("lbl_note");  // invites the player to add a catalyst
+  TextField& lbl_note_ = child("lbl_note");  // invites the player to add a catalyst, if that is possible
   bool catalyst_used_ = false;
 
   // The next attempt
