@@ -374,6 +374,44 @@ TEST_F(CardsTest, PlayersWithoutCatalystsAreLedToTheShop) {
   EXPECT_EQ(anna.client->screens.get<Screen_Shop>().activeCategory(), ShopItemType::CATEGORY_CATALYSTS);
 }
 
+// The player has neither coins nor catalysts, and accepts the offer to get coins in the shop.
+TEST_F(CardsTest, AnUpgradeThatHasWaitedForCoinsStartsUnlessCatalystsWereBoughtForIt) {
+  restartServerForPlayersLike("rich", [](Record& settings) {
+    Record& player = settings["players"]["rich"]["user"];
+    for (const char* missing : {"free_soft_currency", "paid_soft_currency", "catalysts"}) player[missing] = 0;
+  });
+  const struct {
+    const char* player;
+    std::vector<ShopItemType> purchases;
+    bool starts;
+  } cases[] = {
+      {"anna", {ShopItemType::CATEGORY_CHESTS}, /*starts=*/true},
+      {"otto", {ShopItemType::CATEGORY_CHESTS, ShopItemType::CATEGORY_CATALYSTS}, /*starts=*/false},
+  };
+  for (const auto& [player, purchases, starts] : cases) {
+    Device& device = logIn(player);
+    const std::uint32_t attemptsBefore = device.user().stats.card_upgrade_attempts;
+    tap(device, openWorkshop(device, "c_red_musketer").btn_upgrade);
+    ASSERT_TRUE(waitForText(device, "FAILURE"));
+    wait(1s);
+    tap(device, "YES");
+    ASSERT_TRUE(waitForScreen<Screen_Shop>(device));
+    const Screen_Shop& shop = device.client->screens.get<Screen_Shop>();
+    for (const ShopItemType category : purchases) {
+      tap(device, *shop.buttons_by_category[static_cast<std::size_t>(category)]);
+      tap(device, shop.button("wg_slot1.btn_buy"));
+      wait(2s);
+      tapCloseButtons(device);
+    }
+
+    tap(device, shop.btn_back);
+    wait(5s);
+    EXPECT_TRUE(screenIsShown<Screen_CardUpgrade>(device));
+    EXPECT_EQ(device.user().stats.card_upgrade_attempts > attemptsBefore, starts);
+    tapCloseButtons(device);
+  }
+}
+
 // The player has two runes, and a higher limit for this card costs three.
 TEST_F(CardsTest, PlayersWithoutEnoughRunesAreLedToTheLibrary) {
   restartServerForPlayersLike("rich",

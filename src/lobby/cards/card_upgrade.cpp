@@ -221,8 +221,13 @@ void Workshop::offerCatalysts() {
 void Workshop::pressUpgrade() {
   screen_.lbl_failure.visible = false;  // from the last attempt
   const std::uint32_t currency = is_unit_ ? CurrencyType::CURRENCY_COINS : CurrencyType::CURRENCY_SCROLLS;
-  const auto on_confirmed = [self = shared_from_this()](bool yes, const Requests::Price& agreed) {
-    if (yes) self->requestUpgrade(agreed);
+  const bool had_catalysts = hasEnoughCatalysts();
+  const auto on_confirmed = [self = shared_from_this(), had_catalysts](bool yes,
+                                                                       const Requests::Price& agreed) {
+    // Catalysts that were bought together with the missing coins are meant for this attempt. So the player
+    // can put them into the slot first.
+    const bool has_bought_catalysts = !had_catalysts && self->hasEnoughCatalysts();
+    if (yes && !has_bought_catalysts) self->requestUpgrade(agreed);
   };
   client_.purchases.showPurchaseConfirmation(upgrade_.price, currency, on_confirmed,
                                              {.purchased = Metric::PURCHASEINTENT_UNITUPGRADE_SUCCESS,
