@@ -412,10 +412,25 @@ TEST_F(CardsTest, AnUpgradeThatHasWaitedForCoinsStartsUnlessCatalystsWereBoughtF
   }
 }
 
-// The player has two runes, and a higher limit for this card costs three.
+// The player has two runes, and a higher limit for this card costs three. The library sells runes from level
+// 3 on.
 TEST_F(CardsTest, PlayersWithoutEnoughRunesAreLedToTheLibrary) {
-  restartServerForPlayersLike("rich",
-                              [](Record& settings) { settings["players"]["rich"]["user"]["runes"] = 2; });
+  constexpr int level2 = 1, level3 = 2;  // counted from 0
+  const auto restartServerWithLibrary = [&](int level) {
+    restartServerForPlayersLike("rich", [&](Record& settings) {
+      Record& player = settings["players"]["rich"]["user"];
+      player["runes"] = 2;
+      player["inv_items"]["items"]["bld_library"]["L"] = level;
+    });
+  };
+  restartServerWithLibrary(level2);
+  Device& otto = logIn("otto");
+  tap(otto, openCard(otto, "c_red_monk").btn_increase_limit);
+  EXPECT_TRUE(waitForText(
+      otto, "You are 1 rune short. You need a working Library of level 3 to get them for scrolls."));
+  closeGame(otto);
+
+  restartServerWithLibrary(level3);
   Device& anna = logIn("anna");
   tap(anna, openCard(anna, "c_red_monk").btn_increase_limit);
   ASSERT_TRUE(waitForText(
