@@ -79,11 +79,13 @@ TEST_F(ShopViews, CoinChestShortensLargeAmounts) {
   }
 }
 
-TEST_F(ShopViews, PurchasedItemIsShownWithItsPicture) {
+TEST_F(ShopViews, PictureOfAPurchasedItemIsBelowTheText) {
   auto& dialog = lobby.dialogs.get<Dialog_PurchasedItems>();
-  const InventorySKU& elixir = *lobby.session.items.find("elixir_1");
-  dialog.fillup(lobby.icons, /*title=*/"", /*desc=*/"", elixir, /*amount=*/20);
-  EXPECT_TRUE(dialog.find("wg_icon"));
+  const double endOfText = dialog.displayObject("lbl_note").getBounds(&dialog).bottom();
+  for (const char* item : {"elixir_1", "c_blue_angel"}) {
+    dialog.fillup(lobby.icons, /*title=*/"", /*desc=*/"", *lobby.session.items.find(item), /*amount=*/1);
+    EXPECT_GT(dialog.displayObject("wg_icon").getBounds(&dialog).y, endOfText) << item;
+  }
 }
 
 TEST_F(ShopViews, ShopShowsItemsOrTheActiveVipAccount) {

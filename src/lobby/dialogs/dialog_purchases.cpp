@@ -36,8 +36,13 @@ void Dialog_ChestCoins::fillup(ItemIcons& icons, const InventoryChestSKU& chest_
 void Dialog_PurchasedItems::fillup(ItemIcons& icons, std::string_view title, std::string_view desc,
                                    const InventorySKU& sku, std::uint32_t amount) {
   TextField& lbl_amount = child("lbl_amount");
-  constexpr PicturePlace place{.x = 275, .y = 189, .size = 250};
+  PicturePlace place{.x = 275, .y = 189, .size = 250};
   const ItemIcons::Icon icon = icons.createIcon(sku, place.size, place.size);
+  const bool is_card = dynamic_cast<const InventoryCardSKU*>(&sku);
+  if (is_card) {  // the position of a card's icon is that of its centre
+    place.x += place.size / 2;
+    place.y += place.size / 2;
+  }
   replaceChildUnder(icon, "wg_icon", lbl_amount, place.x, place.y);  // the amount is in front of the picture
   textField("wg_title_bar.lbl_title").setText(title);
   textField("lbl_note").setText(desc);
