@@ -24,9 +24,10 @@ static std::optional<CardKindTexts> textsOfFusedCards(std::uint32_t subtier) {
          "Portal Card shards are earned in the Dark Portal. Your progress is shown in red."}}},
       {CardSubtierType::SUBTIER_FACTION,
        {{"КАРТА ФРАКЦИИ", "FACTION CARD"},
-        {"Карту Фракции можно собрать из осколков, купленных в Военторге вашего клана. Текущий прогресс "
-         "указан красными цифрами.",
-         "Faction Card shards are sold in your clan's shop. Your progress is shown in red."}}},
+        {"Карту Фракции можно собрать из осколков, купленных в Военторгах кланов, кроме кланов "
+         "противоположной стихии. Текущий прогресс указан красными цифрами.",
+         "Faction Card shards are sold in the shops of clans, except clans of the opposed element. Your "
+         "progress is shown in red."}}},
       {CardSubtierType::SUBTIER_LOYALTY,
        {{"К. ЛОЯЛЬНОСТИ", "LOYALTY CARD"},
         {"Осколки Карты Лояльности дают за ежедневный вход. Текущий прогресс указан красными цифрами.",
