@@ -480,6 +480,31 @@ TEST_F(CardsTest, EachTomeMakesASkillCheaper) {
   EXPECT_EQ(anna.user().tomes(), tomes - 1);
 }
 
+// The player is in the lowest league. These cards are of the highest one.
+TEST_F(CardsTest, FusedCardsOfAHigherLeagueSayThatTheyBecomeAvailableThere) {
+  restartServerForPlayersLike("rich",
+                              [](Record& settings) { settings["players"]["rich"]["user"]["league"] = 0; });
+  Device& anna = logIn("anna");
+  const std::string aboutLeague = "This card will become available when you reach its league.";
+  const struct {
+    const char* card;
+    std::string text;
+  } cases[] = {
+      {/*owned*/ "c_red_phoenix", aboutLeague},
+      {/*its recipe was found in the dungeon*/ "c_blue_angel", aboutLeague},
+      {/*missing*/ "c_red_mekka",
+       "A first-order Fusion Card can be obtained from a recipe, with an Alchemist of the right level. " +
+           aboutLeague}};
+  for (const auto& [card, text] : cases) {
+    anna.client->navigator.showCardInfo({.sku = anna.client->items.find(card)});  // as the deck does
+    wait(1s);
+    tap(anna, anna.client->dialogs.get<Dialog_CardInfo>().btn_obtain_info);
+    EXPECT_TRUE(waitForText(anna, text)) << card;
+    wait(1s);
+    tapCloseButtons(anna);
+  }
+}
+
 // A player can own a card and still see its recipe, since such cards are also sold in the shop's packages,
 // and the dungeon still offers their recipes.
 TEST_F(CardsTest, ARecipeIsShownEvenIfTheCardIsOwned) {

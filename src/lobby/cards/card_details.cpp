@@ -13,6 +13,7 @@
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/resources.h"
+#include "runtime/lists.h"
 
 namespace lobby {
 
@@ -79,11 +80,26 @@ void CardDetails::fillup(const InventoryCard* item) {
 // Called when the player's card may have changed. After its last copy, only the kind of card is described.
 void CardDetails::fillWithOwnCard() { fillup(client_.session->user.inventoryCard(kind_->id)); }
 
+// Returns the explanation for a card that has one.
+static std::string howToObtain(const Client& client, const InventoryCardSKU& card) {
+  const core::Language& language = client.language;
+  const User& user = client.session->user;
+  const std::string how(language.tr(CardKindTexts::of(card).value().how_to_obtain));
+  const bool is_out_of_league = card.tier > highestTierIn(user.league());
+  if (!card.fused || !is_out_of_league) return how;  // the texts of other cards mention the league already
+
+  const std::string when(language.tr("Эта карта станет доступной, когда вы перейдете в ее лигу.",
+                                     "This card will become available when you reach its league."));
+  const bool has_card = user.inventoryCard(card.id) != nullptr;
+  const bool has_found_recipe = runtime::holds(user.knownFuse2Recipes(), card.id);
+  if (has_card || has_found_recipe) return when;
+  return how + " " + when;
+}
+
 // Only called for cards that have such texts; for others, the button is hidden.
 void CardDetails::explainHowToObtain() {
-  const core::Text how_to_obtain = CardKindTexts::of(*kind_).value().how_to_obtain;
   client_.messages.showNoticeBox(client_.language.tr("КАК ПОЛУЧИТЬ?", "HOW TO OBTAIN?"),
-                                 client_.language.tr(how_to_obtain));
+                                 howToObtain(client_, *kind_));
 }
 
 // Explains the exchange of golden cards for scrolls.

@@ -73,13 +73,17 @@ constexpr GenericItem generic_items[] = {
     {StaticConfig::RATINGPACK_ID, {"Пакет Рейтинга", "Rating Package"}, {}, "asset_mc_shop_icon_rating"},
     {StaticConfig::FUSE1PACK_ID,
      {"Карты Слияния #1", "Fusion Cards #1"},
-     {"Дает сразу все 20 карт слияния первого порядка вместе с их умениями.",
-      "Grants all 20 fusion cards of the first order at once, skills included."},
+     {"Дает сразу все 20 карт слияния первого порядка вместе с их умениями. Каждая станет доступной, когда "
+      "вы перейдете в ее лигу.",
+      "Grants all 20 fusion cards of the first order at once, skills included. Each becomes available when "
+      "you reach its league."},
      "asset_mc_shop_icon_fusepack1"},
     {StaticConfig::FUSE2PACK_ID,
      {"Карты Слияния #2", "Fusion Cards #2"},
-     {"Дает сразу все 20 карт слияния второго порядка вместе с их умениями.",
-      "Grants all 20 fusion cards of the second order at once, skills included."},
+     {"Дает сразу все 20 карт слияния второго порядка вместе с их умениями. Каждая станет доступной, когда "
+      "вы перейдете в ее лигу.",
+      "Grants all 20 fusion cards of the second order at once, skills included. Each becomes available when "
+      "you reach its league."},
      "asset_mc_shop_icon_fusepack2"},
     {"dhero_fire",
      {"Рыцарь", "Knight"},

@@ -320,6 +320,12 @@ void Lottery::showWonCard(const std::string& id, std::uint32_t scrolls) {
     title = client_.language.tr("УДАЧА!", "FORTUNE!");
     message = {"Невероятно! Боец «%1» теперь в вашем распоряжении!",
                "Outstanding! The unit '%1' is now at your disposal."};
+    const bool is_out_of_league = card->sku().tier > highestTierIn(client_.session->user.league());
+    if (is_out_of_league) {
+      message = {
+          "Невероятно! Вы выиграли бойца «%1»! Он станет доступным, когда вы перейдете в его лигу.",
+          "Outstanding! You've won the unit '%1'. It will become available when you reach its league."};
+    }
   }
   const std::string card_name = runtime::capitalized(card->sku().name);
   const auto show_details = [this, card, show_scrolls] { showCard(*card, /*on_close=*/show_scrolls); };
