@@ -543,6 +543,10 @@ TEST_F(Player, recipesOfHigherTiersNeedABetterLabAndAnUpgradedCard) {
       << "the laboratory has level 0";
   user->inventoryBuilding("bld_alchemylab")->setLevel(1);
   EXPECT_TRUE(fuseRecipeApplicable(*user, session.server_vars, unit("c_red_pirate")));
+  EXPECT_FALSE(hasAnyFuseRecipesApplicable(*user, session.server_vars, items))
+      << "the lowest league only allows cards of tier 1";
+  user->adjustLeague(1);
+  EXPECT_TRUE(hasAnyFuseRecipesApplicable(*user, session.server_vars, items));
   user->inventoryCard("c_red_duelist")->setLevel(0);
   EXPECT_FALSE(fuseRecipeApplicable(*user, session.server_vars, unit("c_red_pirate")))
       << "the duelist has level 0";

@@ -2,6 +2,7 @@
 
 #include "lobby/data/user.h"
 #include "lobby/rules/all_items_database.h"
+#include "lobby/rules/card_rules.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/server_variables.h"
 #include "runtime/lists.h"
@@ -73,11 +74,12 @@ bool fuseRecipeApplicable(const User& user, const ServerVariables& variables,
 
 bool hasAnyFuseRecipesApplicable(const User& user, const ServerVariables& variables,
                                  const AllItemsDatabase& items) {
+  const std::uint32_t highest_tier = highestTierIn(user.league());
   const auto can_be_fused = [&](const std::string& id) {
     const bool is_owned = user.inventoryCard(id);
     if (is_owned) return false;
     const auto* unit = items.find<InventoryUnitCardSKU>(id);
-    return fuseRecipeApplicable(user, variables, *unit);
+    return unit->tier <= highest_tier && fuseRecipeApplicable(user, variables, *unit);
   };
   for (const std::string& id : items.fuse1_cards) {
     if (can_be_fused(id)) return true;

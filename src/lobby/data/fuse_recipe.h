@@ -28,7 +28,7 @@ std::optional<FuseRecipe> fuseRecipe(const User& user, const ServerVariables& va
 // Whether the player has everything that this unit's recipe needs.
 bool fuseRecipeApplicable(const User& user, const ServerVariables& variables,
                           const InventoryUnitCardSKU& unit);
-// Whether the player can make a unit that the player lacks.
+// Whether the player can make a unit that the player lacks, and that can be used in the player's league.
 bool hasAnyFuseRecipesApplicable(const User& user, const ServerVariables& variables,
                                  const AllItemsDatabase& items);
 
