@@ -19,7 +19,8 @@ using Cells = std::vector<CardCell*>;
 
 // Whether the unit can be the target of a golden card, apart from antimagic, which TryToUseGold checks later
 bool IsAcceptableForGold(const CardObjectUnit* unit) {
-  return unit && !unit->isImmune && !unit->HasAction(Action::FROZEN) && !unit->HasAction(Action::GHOST);
+  if (!unit || unit->isImmune || isStolen(*unit)) return false;
+  return !unit->HasAction(Action::FROZEN) && !unit->HasAction(Action::GHOST);
 }
 
 // Returns those of the units that can be the target of a golden card.

@@ -134,6 +134,11 @@ Corners cornersAfterPlacing(const CardObjectUnit& unit, const CardCell& cell) {
   return corners;
 }
 
+bool isStolen(const CardObjectUnit& unit) {
+  const bool hasChangedSides = unit.HasAction(Action::VOODOO) || unit.HasAction(Action::BANISH);
+  return hasChangedSides && unit.team == computersSide;
+}
+
 bool IsSafeCard(const CardObjectUnit* unit) {
   return !unit || unit->isImmune || unit->HasAction(Action::FROZEN);
 }

@@ -67,6 +67,9 @@ int emptySides(const CardCell& cell);  // number of neighbouring cells without a
 // of other elements subtract their power.
 Corners cornersAfterPlacing(const CardObjectUnit& unit, const CardCell& cell);
 
+// Whether the unit is only on the computer's side because of voodoo or banish. A weapon or another marker
+// would replace theirs, and so return the unit to the player.
+bool isStolen(const CardObjectUnit& unit);
 bool IsSafeCard(const CardObjectUnit* unit);  // true if the unit is null, immune or frozen
 // Whether the unit has a skill or mark that helps its side when it is hit
 bool IsDangerousCard(const CardObjectUnit* unit);
