@@ -428,7 +428,8 @@ class RandomDuel {
     return {{"units", grinds[0]}, {"spells", grinds[1]}, {"special", grinds[2]}, {"weapons", grinds[3]}};
   }
 
-  // Makes a random move. If passing is possible, the player passes in one of five cases.
+  // Makes a random move. If passing is possible, the player passes in one of five cases, and also if no card
+  // can be placed.
   void move(Player& player, Game& game) {
     const auto* tools = game.gui.GetWindow<WindowTools>();
     const bool canPass = tools && tools->canPass();
@@ -437,7 +438,9 @@ class RandomDuel {
       return;
     }
     const bool hasPlaced = player.placeAny(random_);
-    if (!hasPlaced) game.mode->Skip();  // as if the time had run out
+    if (hasPlaced) return;
+    if (!canPass) throw Failure("the player can neither place a card nor pass");
+    game.mode->Pass();
   }
 
   static constexpr const char* maps[] = {"l1_morv_4x4", "l1_morv_5x5",  "l1_one_three_one", "l2_crossroad",
