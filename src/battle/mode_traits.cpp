@@ -29,7 +29,7 @@ constexpr std::array traits{
     ModeTraits{RAID,     board,  TABLE | HANDS | UNITS_ONLY | COVERED_UNITS | REDIRECTABLE_CARDS},
     ModeTraits{TITAN,    board,  TABLE | FRAMES_BY_ELEMENT | NEW_CARDS | RESOLVES_AFTER_DEFEAT},
     ModeTraits{MORTAL,   board,  TABLE | BY_ELEMENT | HANDS | ASSISTS},
-    ModeTraits{POWER,    trial,  SIDES | HINTS | HANDS | NEW_CARDS | ASSISTS | RESOLVES_AFTER_DEFEAT | ENEMY_WINS_TIES | UNIT_HANDS},
+    ModeTraits{POWER,    trial,  SIDES | HINTS | HANDS | NEW_CARDS | ASSISTS | RESOLVES_AFTER_DEFEAT | ENEMY_WINS_TIES | UNIT_HANDS | LOOT},
     ModeTraits{DUNGEON,  board,  RUN},
 };
 // clang-format on

@@ -437,8 +437,9 @@ void armSkill(Stage& stage) {
   stage.Run(/*seconds=*/1);
 }
 
-// Positions in the tool bar, which has other buttons in replays
+// Positions in the tool bar, which has other buttons in trials and replays
 constexpr int retreatTool = 2;
+constexpr int trialsRetreatTool = 0;
 constexpr int replaysPlayTool = 3;
 constexpr int replaysRestartTool = 4;
 constexpr int replaysExitTool = 5;
@@ -460,6 +461,7 @@ const Exhibit exhibits[] = {
     {"describe_log", "practice", describeLoggedCard, holdWordyCards},
     {"box_waiting", "pvp", waitForOpponent},
     {"box_retreat", "practice", tapTool(retreatTool)},
+    {"box_retreat_trial", "power", tapTool(trialsRetreatTool)},
     {"box_restart", "replay", tapTool(replaysRestartTool), useSampleReplay},
     {"box_exit", "replay", tapTool(replaysExitTool), useSampleReplay},
     {"box_replay_result", "replay", tapTool(replaysPlayTool, /*secondsToWait=*/4), useSampleReplay},
