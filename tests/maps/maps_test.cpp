@@ -210,13 +210,14 @@ TEST(Maps, titanMapSurroundsTheTitanWithEnemies) {
   EXPECT_TRUE(map.supports.empty());
 }
 
-// Row by row, every second cell belongs to the enemy.
-TEST(Maps, mortalMapAlternatesTheSides) {
+// Neighbours of the same side would strengthen each other, which takes the game a long time to show.
+TEST(Maps, neighboursOnTheMortalMapBelongToDifferentSides) {
   const Map map = load("mode_mortal");
   ASSERT_EQ(map.units.size(), 16u);
-  for (size_t i = 0; i < map.units.size(); i += 2) {
-    EXPECT_EQ(map.teams[i], PLAYER);
-    EXPECT_EQ(map.teams[i + 1], ENEMY);
+  for (size_t i = 0; i < map.units.size(); ++i) {
+    const auto [y, x] = map.units[i];
+    const int steps = (x - map.units[0].x + y - map.units[0].y) / PITCH;  // from the first cell
+    EXPECT_EQ(map.teams[i], steps % 2 == 0 ? PLAYER : ENEMY) << "x " << x << ", y " << y;
   }
   EXPECT_TRUE(std::ranges::is_sorted(map.units)) << "the cells should be listed row by row";
   EXPECT_EQ(map.supports, pointsBetween(map.units))
