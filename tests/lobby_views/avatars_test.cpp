@@ -3,6 +3,7 @@
 #include <ctime>
 
 #include "gui_fixture.h"
+#include "platform/login_platform.h"
 
 namespace lobby {
 namespace {
@@ -19,13 +20,13 @@ runtime::PicturePtr photoOfSize(int width, int height) {
   return photo;
 }
 
-// Returns the avatar that is made of this photo.
-Pixels avatarOf(gui::Gui& gui, const runtime::PicturePtr& photo) {
+// Returns the avatar that is made of this photo, without the icon of a login platform.
+Pixels avatarOf(gui::Gui& gui, const runtime::PicturePtr& photo, bool mirror = false) {
   const std::string address =
       "https://a/" + std::to_string(photo->width()) + "x" + std::to_string(photo->height());
   gui.images.PrecacheImage(address, photo);
   runtime::PicturePtr avatar;
-  createTriangleAvatarWidget(gui, address, /*loginplatform=*/0, /*mirror=*/false,
+  createTriangleAvatarWidget(gui, address, platform::LoginPlatform::none, mirror,
                              [&](const runtime::PicturePtr& picture) { avatar = picture; });
   return Pixels(avatar->pixels(), avatar->pixels() + avatar->width() * avatar->height());
 }
@@ -38,6 +39,12 @@ TEST_F(GuiFixture, AvatarsShowTheMiddleOfAPhoto) {
   EXPECT_TRUE(avatarOf(gui, photoOfSize(300, 600)) == avatarOfSquarePhoto);
   EXPECT_TRUE(avatarOf(gui, photoOfSize(1, 2048)) == avatarOfSquarePhoto);
   EXPECT_TRUE(avatarOf(gui, photoOfSize(2048, 1)) == avatarOfSquarePhoto);
+}
+
+// Battles mirror the opponent's whole avatar, so it needs the usual shape before that.
+TEST_F(GuiFixture, MirroredPhotosAreCutToTheSameShape) {
+  const runtime::PicturePtr photo = photoOfSize(200, 200);  // blue everywhere, so only its shape matters
+  EXPECT_TRUE(avatarOf(gui, photo, /*mirror=*/true) == avatarOf(gui, photo));
 }
 
 TEST_F(GuiFixture, AvatarsHaveTheRequestedSize) {

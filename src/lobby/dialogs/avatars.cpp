@@ -124,8 +124,9 @@ static PicturePtr defaultTriangleAvatar(Gui& gui) {
 // Turns a player's photo into a triangular avatar, which has the shape of the default one.
 static PicturePtr triangleAvatarFrom(Gui& gui, const Picture& photo, std::uint32_t loginplatform,
                                      bool mirror) {
-  PicturePtr avatar = cutToShape(photo, defaultTriangleAvatar(gui));
-  if (mirror) avatar = avatar->mirrored();
+  // Battles mirror the opponent's whole avatar, so the photo is mirrored in advance, but not its shape.
+  const PicturePtr mirrored_photo = mirror ? photo.mirrored() : nullptr;
+  const PicturePtr avatar = cutToShape(mirror ? *mirrored_photo : photo, defaultTriangleAvatar(gui));
   return withPlatformIcon(gui, avatar, loginplatform, mirror);
 }
 
