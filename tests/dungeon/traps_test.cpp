@@ -124,6 +124,15 @@ TEST_F(TrapsTest, anArrowHurtsAndPoisonsTheHero) {
   EXPECT_TRUE(isPoisoned(hero()));
 }
 
+TEST_F(TrapsTest, arrowsHurtHeroesWithLittleHealth) {
+  configuration["hp"] = 10;
+  drawRoom({"@...L"});
+  addArrowLauncher('L', /*target=*/'@');
+  enterDungeon();
+  stepRightOrBack();  // traps do no damage in the first turn
+  EXPECT_THAT(damageInTurns(1), ElementsAre(1)) << "2% of the hero's health would be less";
+}
+
 TEST_F(TrapsTest, anEvadedArrowNeitherHurtsNorPoisons) {
   drawRoom({"@...L"});
   addArrowLauncher('L', /*target=*/'@');

@@ -17,6 +17,12 @@ namespace {
 constexpr int trapReach = 180;  // pixels
 constexpr const char *spikes = "trap_spike", *saw = "trap_saw", *launcher = "trap_arrows";
 
+// Returns the damage of a trap that takes this share of the hero's full health: at least 1, since new heroes
+// have little health.
+int trapDamage(const DungeonHero& hero, double share) {
+  return std::max(1, static_cast<int>(hero.maxHealth * share));
+}
+
 }  // namespace
 
 DungeonTrap::DungeonTrap(Game& game, Room& room, const RoomObject& object,
@@ -92,7 +98,7 @@ class Blade : public DungeonTrap {
     DungeonHero& hero = *room_.playerUnit();
     const bool isBlocked = game.random.RandomInt(99) < hero.block;
     if (!isBlocked) game.sounds.PlaySound("sword_hit");
-    hero.Take({.damage = static_cast<int>(hero.maxHealth * damageShare), .isBlocked = isBlocked});
+    hero.Take({.damage = trapDamage(hero, damageShare), .isBlocked = isBlocked});
   }
 
   runtime::DisplayObject& AddPictures() override {
@@ -239,7 +245,7 @@ class ArrowLauncher : public DungeonTrap {
     constexpr double poisonShare = 0.1;   // of the arrow's damage
     DungeonHero& hero = *room_.playerUnit();
     const bool isEvaded = game.random.RandomInt(99) < hero.evasion;
-    const int damage = static_cast<int>(hero.maxHealth * damageShare);
+    const int damage = trapDamage(hero, damageShare);
     if (!isEvaded) game.sounds.PlaySound("sword_hit");
     hero.Take({.damage = damage, .isEvaded = isEvaded});
     if (!isEvaded) room_.statuses.Harm(Status::poisoning, hero, damage * poisonShare);
