@@ -494,6 +494,15 @@ TEST_F(DungeonTest, BossesGuardAChestIfThePlayerKnowsAllRecipes) {
   EXPECT_FALSE(loot.contains("recipe_reward"));
 }
 
+TEST_F(DungeonTest, BossesGuardNoRecipeOfACardThatThePlayerOwns) {
+  joinAnyClan();
+  learnAllRecipes(/*unknownCard=*/"c_red_phoenix");
+  EXPECT_EQ(enterRunWith("boss_encounter_room")["target_recipe"], "c_red_phoenix");
+
+  giveItem("anna", "c_red_phoenix", {.copies = 1});
+  EXPECT_EQ(enterRunWith("boss_encounter_room")["boss_reward"], "chest");
+}
+
 // After its revival, the phoenix hits with full strength, whatever the difficulty.
 TEST_F(DungeonTest, RunsWithThePhoenixAreLessDifficult) {
   joinAnyClan();
