@@ -20,6 +20,19 @@ struct RunTest : DungeonTest {
     enemy().health = 1;  // so that the hero's next hit kills it
     enemy().power = 0;
   }
+  // Enters the room of the boss cerberus, who guards a recipe, and is two cells away.
+  void enterBossRoom() {
+    configuration["boss"] = "c_red_cerberus";
+    configuration["boss_encounter_room"] = 0;
+    configuration["boss_reward"] = "recipe";
+    drawRoom({"@.b"});
+    enterDungeon();
+  }
+  void beatBoss() {
+    weakenEnemy();
+    walkRight();
+    attack(enemy());
+  }
   // Loads the dungeon's pictures, which most tests don't need.
   void loadPictures() {
     game->assetManager->enqueue("assets/dungeon");
@@ -151,17 +164,11 @@ TEST_F(RunTest, eachWeaponThatTheHeroTakesCanBeHeard) {
 
 // The boss drops the prize on its cell when it dies.
 TEST_F(RunTest, runEndsWhenTheHeroTakesThePrize) {
-  configuration["boss"] = "c_red_cerberus";
-  configuration["boss_encounter_room"] = 0;
-  configuration["boss_reward"] = "recipe";
-  drawRoom({"@.b"});
-  enterDungeon();
+  enterBossRoom();
   ASSERT_EQ(room().kind, Room::bossRoom);
   EXPECT_EQ(enemy().health, cerberusHealth);
 
-  weakenEnemy();
-  walkRight();
-  attack(enemy());
+  beatBoss();
   EXPECT_FALSE(mode().isEnded) << "the hero hasn't taken the prize yet";
 
   walkRight();  // to the cell with the prize
@@ -170,6 +177,14 @@ TEST_F(RunTest, runEndsWhenTheHeroTakesThePrize) {
 
   application.stage.setActive(false);  // the player leaves the app while the result is shown
   EXPECT_TRUE(game->isDestroyed()) << "the battle should end at once, so that the lobby saves the prize";
+}
+
+TEST_F(RunTest, runIsWonEvenIfTheHeroDiesAfterTheBoss) {
+  enterBossRoom();
+  beatBoss();
+  hero().DecreaseHP(hero().health);  // as by poison
+  EXPECT_TRUE(mode().isEnded);
+  EXPECT_EQ(mode().battleResult, "victory") << "the lobby gives the reward for the boss";
 }
 
 }  // namespace battle

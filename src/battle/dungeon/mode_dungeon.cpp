@@ -207,12 +207,13 @@ void ModeDungeon::DropPrize(CardCell& cell) {
 
 // The end of the run
 
-// Called when the hero has died. Ends the run.
+// Called when the hero has died. Ends the run. If the boss is dead, too, the player gets its prize.
 void ModeDungeon::KillPlayer() {
   if (isEnded) return;
   EndRun();
   const bool showsResult = skills.PlayerDied();
   if (!showsResult) return;
+  if (bossKilled_) return TakePrizeOfBoss();
   EndWithResult(bridge::result::DEFEAT, TextBank::BATTLE_RESULT_DEFEAT,
                 game.Text(TextBank::DUNGEON_END_DEFEAT));
 }
