@@ -201,7 +201,7 @@ TEST_F(MapView, worldMapIgnoresTapsWhileMouseEventsAreDisabled) {
 }
 
 // A boss's picture covers part of the cell behind it. Taps there, up to 104 points above the middle of the
-// boss's cell, are meant for the boss if the cell behind is explored and contains nothing to tap.
+// boss's cell, are meant for the boss if the cell behind is visible and contains nothing to tap.
 TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
   open();
   putEncounter(33, 31, boss);
@@ -209,12 +209,22 @@ TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
   const Point aboveTheBoss = shownAt(33, 31) - Point{0, 108};
   EXPECT_EQ(reportOfTap(face), nothingToDo) << "the cell behind the boss is in the fog";
 
+  putLockedCell(33, 30);
+  EXPECT_EQ(reportOfTap(face), "touch 33 31;") << "the boss blocks the cell behind";
   putEmptyCell(33, 30);
   EXPECT_EQ(reportOfTap(face), "touch 33 31;") << "the cell behind the boss is empty";
   EXPECT_EQ(reportOfTap(aboveTheBoss), nothingToDo);
 
   putEncounter(33, 30, mine);
   EXPECT_EQ(reportOfTap(face), "touch 33 30;") << "there is a mine behind the boss";
+}
+
+TEST_F(MapView, bossAtTheMapsEdgeCanBeTappedOnItsWholePicture) {
+  placeInTheMiddle = centerOf({33, 0});
+  open();
+  putEncounter(33, 0, boss);
+  const Point middle{400, 300}, face = middle - Point{0, 85};
+  EXPECT_EQ(reportOfTap(face), "touch 33 0;");
 }
 
 TEST_F(MapView, worldMapShowsWhatThePlayerHasFound) {

@@ -74,17 +74,17 @@ static bool hasUnusedEncounter(const Cell& cell) {
   return cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_ENCOUNTER;
 }
 
-// Whether the player has explored the cell, and can do nothing there now.
-static bool isIdleCell(const Cell& cell) {
-  if (cell.state != Cell::STATE_DISCOVERED) return false;
-  return !hasUnusedEncounter(cell) && !cell.isDeadBoss();
-}
-
 // Returns the cell for which a tap is meant; not set outside the map. A boss's picture covers part of the
-// cell behind it. Taps there are meant for the boss, unless that cell can be used itself.
+// cell behind it, or of the area beyond the map's edge. Taps there are meant for the boss, unless that cell
+// can be used itself or is under clouds.
 std::optional<HexMapWidget::Picked> WorldMapWidget::pickCellOrBoss(Point stage_point) const {
   const std::optional<Picked> picked = pickTile(stage_point);
-  if (!picked || !isIdleCell(picked->cell)) return picked;
+  if (picked) {
+    const std::uint32_t state = picked->cell.state;
+    const bool is_under_clouds = state == Cell::STATE_FOGOFWAR || state == Cell::STATE_MISTYFOG;
+    const bool is_usable = actionFor(picked->cell) != Action::explain_idle_cell;
+    if (is_under_clouds || is_usable) return picked;
+  }
 
   constexpr double covered_height = 60;
   const Point point_in_front = viewport_.toWorld(stage_point) + Point{0, covered_height};
