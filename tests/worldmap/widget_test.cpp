@@ -455,6 +455,11 @@ struct WarView : GuiFixture {
     const Cell marked{.setting_id = grass, .state = markedAndPassable};
     map->putStorageCellUnsafe(cell.col, cell.row, marked.storageValue());
   }
+  // Returns where the middle of a cell is shown while (8, 8) is in the middle of the display.
+  static Point shownAt(core::OffsetCoord cell) {
+    constexpr double scale = 0.6;  // of a map of this size on this display
+    return Point{400, 300} + (centerOf(cell) - centerOf({8, 8})) * scale;
+  }
   std::vector<std::uint32_t> picture() { return pictureOf(application, *widget); }
 
   ClanWar war{runtime::Record::parse(std::ifstream(projectFolder() / "tests/worldmap/war.json"))};
@@ -472,6 +477,27 @@ TEST_F(WarView, onlyMarkedCellsOfAClanWarCanBeTapped) {
   mark({8, 8});
   tap(middleOfDisplay);
   EXPECT_EQ(tappedCell, (core::OffsetCoord{8, 8}));
+}
+
+// A player's picture covers the lower edge of the cell behind. A tap there is an order, which can't be taken
+// back.
+TEST_F(WarView, tapOnAPlayersForeheadChoosesThatPlayer) {
+  const core::OffsetCoord enemy{7, 7}, cellBehind{7, 6}, cellBeside{6, 7};
+  const Point placeOfEnemy = shownAt(enemy);
+  const Point forehead = placeOfEnemy - Point{0, 36}, besideThePicture = placeOfEnemy - Point{36, 21};
+
+  mark(cellBehind);
+  tap(forehead);
+  EXPECT_EQ(tappedCell, cellBehind) << "the enemy can't be chosen yet";
+
+  mark(enemy);
+  mark(cellBeside);
+  tap(forehead);
+  EXPECT_EQ(tappedCell, enemy);
+  tap(shownAt(cellBehind));
+  EXPECT_EQ(tappedCell, cellBehind) << "the middle of a cell should always belong to it";
+  tap(besideThePicture);
+  EXPECT_EQ(tappedCell, cellBeside);
 }
 
 // Taps on marked cells are reported, which shows where these cells are on the display of 800 x 600 points.

@@ -1,14 +1,15 @@
 #include "lobby/worldmap/world_map_widget_clan_war.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace lobby {
 
 using core::Cell;
 
-WorldMapWidgetClanWar::WorldMapWidgetClanWar(gui::Gui& gui, const ClanWar& clanwar,
+WorldMapWidgetClanWar::WorldMapWidgetClanWar(gui::Gui& gui, ClanWar& clanwar,
                                              const std::vector<runtime::TexturePtr>& pictures)
-    : HexMapWidget(gui) {
+    : HexMapWidget(gui), clanwar_(clanwar) {
   for (std::size_t i = 0; i < clanwar.players.size(); ++i) {
     runtime::TexturePtr picture;  // stays null if it is missing
     if (i < pictures.size()) picture = pictures[i];
@@ -33,18 +34,36 @@ std::unique_ptr<HexMapRenderer> WorldMapWidgetClanWar::makeRenderer() {
   return std::make_unique<WorldMapRendererClanWar>(gui_, *map_, viewport_, participants_, marks);
 }
 
-// Called when the mouse moves. Only cells that are marked as targets of an action can be clicked.
+// Whether the cell is marked as a target of an action
+static bool isTarget(const Cell& cell) { return cell.state == Cell::STATE_CLANWAR_PASSABLE_SHOWN; }
+
+// Returns the cell for which a tap is meant; not set outside the map. A player's picture covers the lower
+// edge of the cell behind it. Taps there are meant for the player, if that player's cell is a target.
+std::optional<HexMapWidget::Picked> WorldMapWidgetClanWar::pickCellOrPlayer(
+    runtime::Point stage_point) const {
+  constexpr double covered_height = 30;  // not more, since the middle of a cell always belongs to it
+  const runtime::Point point_in_front = stage_point + runtime::Point{0, covered_height * viewport_.scale()};
+  const std::optional<Picked> in_front = pickTile(point_in_front);
+  if (in_front && isTarget(in_front->cell)) {
+    constexpr double half_width = 50;  // of the picture
+    const double distance = viewport_.toWorld(stage_point).x - centerOf(in_front->place).x;
+    const bool has_player = clanwar_.findPlayerAt(in_front->place.col, in_front->place.row);
+    if (has_player && std::abs(distance) < half_width) return in_front;
+  }
+  return pickTile(stage_point);
+}
+
+// Called when the mouse moves. Only targets can be clicked.
 bool WorldMapWidgetClanWar::clickable(runtime::Point stage_point) const {
-  const std::optional<Picked> picked = pickTile(stage_point);
-  return picked && picked->cell.state == Cell::STATE_CLANWAR_PASSABLE_SHOWN;
+  const std::optional<Picked> picked = pickCellOrPlayer(stage_point);
+  return picked && isTarget(picked->cell);
 }
 
 // Called when the player taps the map.
 void WorldMapWidgetClanWar::tap(runtime::Point stage_point) {
-  const std::optional<Picked> picked = pickTile(stage_point);
+  const std::optional<Picked> picked = pickCellOrPlayer(stage_point);
   if (!picked) return;  // the tap was outside the map
-  const bool is_target = picked->cell.state == Cell::STATE_CLANWAR_PASSABLE_SHOWN;
-  if (!is_target) {
+  if (!isTarget(picked->cell)) {
     gui_.sounds.Play("gui_cancel");
   } else if (tile_clicked) {
     tile_clicked(picked->place.col, picked->place.row, picked->cell);
