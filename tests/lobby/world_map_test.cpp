@@ -344,11 +344,13 @@ TEST_F(WorldMapTest, exploredMapIsOnlyResetWithThePlayersConsent) {
   tapCell(southOfCastle);
   EXPECT_EQ(user().explorationPoints(), points) << "the cell should still be explored";
   leaveMap();
+  client.session->last_worldmap_viewport_target_ws = centerOf({1, 1});  // as if the player had scrolled there
 
   setNextDiscovery(nothing);
   openMapAndAnswer("YES");
   tapCell(southOfCastle);
-  EXPECT_EQ(user().explorationPoints(), points - 1) << "the cell should be unexplored again";
+  EXPECT_EQ(user().explorationPoints(), points - 1)
+      << "the cell should be unexplored again, and the castle in the middle";
   leaveMap();
 
   openMap();  // without the question

@@ -121,6 +121,7 @@ void WorldMapVisit::offerReset(const std::vector<std::uint32_t>& saved_cells) {
 void WorldMapVisit::resetMap() {
   const auto on_answer = [this](const RecordPtr& answer) {
     if (!answer) return closeMapLoading(client_);
+    client_.session->last_worldmap_viewport_target_ws.reset();  // only the castle's surroundings are visible
     actually_launch_map(/*saved_cells=*/{}, findGuest(/*saved_cells=*/{}));
   };
   client_.requests.modalCommand("worldmap", "reset", /*params=*/Record::object(), on_answer);
