@@ -232,8 +232,8 @@ void WorldMapVisit::discover(int x, int y) {
 
 // Shows a hint when the player has touched a cell where nothing can be done now.
 void WorldMapVisit::explainIdleCell(const Cell& cell) {
-  core::Text hint{"Исследуйте зеленые поля рядом с вашими землями.",
-                  "Explore the green fields next to your lands."};
+  core::Text hint{"Исследуйте зеленые поля или победите босса.",
+                  "Explore the green fields, or defeat a boss."};
   const bool is_blocked_by_boss = cell.state == Cell::STATE_DISCOVERABLE_LOCKED;
   if (is_blocked_by_boss)
     hint = {"Сначала победите босса по соседству.", "First defeat the boss next to it."};
