@@ -47,7 +47,8 @@ struct TutorialTest : LobbyFixture {
   void tap(const runtime::DisplayObject& control) { tap(control.globalBounds().center()); }
   void clickWithMouse(runtime::Point point, Milliseconds holdingTime) {
     stage.move(point);
-    runFrame();
+    stage.wheel(-1);  // mustn't scroll the control out of view
+    wait(600ms);
     stage.press(point);
     wait(holdingTime);
     stage.release(point);

@@ -191,8 +191,8 @@ void Tutorial::setStepsDone(unsigned step) {
 
 // Input
 
-// Called for each pointer event before others receive it. Blocks presses, clicks and swipes in the lobby,
-// because swipes would move the control away from the arrow.
+// Called for each pointer event before others receive it. Blocks presses, clicks, swipes and the mouse wheel
+// in the lobby, because scrolling would move the control out of view.
 void Tutorial::filterEvent(PointerEvent& event) {
   const bool is_step_shown = running_step_ && overlay_->visible;
   if (!is_step_shown || !event.target) return;
@@ -200,8 +200,9 @@ void Tutorial::filterEvent(PointerEvent& event) {
   const bool is_press_or_click = event.kind == PointerEvent::press || event.kind == client_.gui.click;
   if (is_press_or_click) return filterPress(event);
   const bool is_swipe = event.kind == PointerEvent::move && client_.gui.mobile;
+  const bool scrolls = is_swipe || event.kind == PointerEvent::wheel;
   const bool is_in_lobby = client_.gui.displayList.container().contains(*event.target);
-  if (is_swipe && is_in_lobby) event.stop();
+  if (scrolls && is_in_lobby) event.stop();
 }
 
 // Decides whether a press, or the click that follows it, reaches what the player has touched:
