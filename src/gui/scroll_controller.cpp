@@ -273,17 +273,25 @@ void ScrollController::release(Point position) {
   }
 }
 
-// Called when the player turns the mouse wheel.
+// Called when the player turns the mouse wheel by `delta` steps, or scrolls with a touchpad.
 void ScrollController::turnWheel(double delta) {
   if (!verticalScrollingEnabled || !inFreeScrollingState()) return;
   if (contentHeightFitsViewport()) return;  // there is nothing to scroll
 
-  const bool isTurnedUp = delta > 0;
-  const double step = isTurnedUp ? -wheelScrollingMagnitude : wheelScrollingMagnitude;
+  // Touchpads send small parts of a step. These add up, since released content only moves by whole units.
+  pendingWheelDistance_ -= delta * wheelScrollingMagnitude;  // turning the wheel up scrolls to the start
+  const double step = std::trunc(pendingWheelDistance_);
+  if (step == 0) return;
+  pendingWheelDistance_ -= step;
+
   // The content then coasts as if a finger had moved it by this step in this time.
   constexpr double milliseconds = 30;
   constexpr Point speedLimits{.x = highestSpeed, .y = 800};  // 800: practically unlimited
   moveBy({0, step}, milliseconds, speedLimits, Motion::coasting);
+
+  // If the content was at rest, its last frame is long ago. Friction would then stop it at once.
+  const bool wasAtRest = !frames_;
+  if (wasAtRest) lastFrameTime_ = gui_.application.clock->milliseconds() - milliseconds;
   listenToFrames();
 }
 

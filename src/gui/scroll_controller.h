@@ -121,6 +121,7 @@ class ScrollController {
   bool hasPendingMove_ = false;                   // whether the finger has moved since the last frame
   Point fingerAtLastStep_, finger_;               // in the last frame, which has moved the content, and now
   double lastPressTime_ = 0, lastFrameTime_ = 0;  // milliseconds
+  double pendingWheelDistance_ = 0;               // turned, but not scrolled yet: less than a unit
 
   // The motion. `speed_` is smoothed, in units per millisecond. It is only used to determine the motion's
   // direction and end.

@@ -72,7 +72,7 @@ void WindowInput::deliver(const SDL_Event& event, Stage& stage) {
       deliverButton(event.button, stage);
       break;
     case SDL_MOUSEWHEEL:
-      stage.wheel(event.wheel.preciseY);
+      if (event.wheel.preciseY != 0) stage.wheel(event.wheel.preciseY);  // 0: a touchpad scrolls sideways
       break;
     case SDL_FINGERDOWN:
     case SDL_FINGERMOTION:

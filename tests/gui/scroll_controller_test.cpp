@@ -62,12 +62,13 @@ class Scroll : public GuiFixture {
     pressFinger();
     liftFinger();
   }
-  // Turns the mouse wheel over the list by one step.
-  void turnWheelDown() {
+  // Turns the mouse wheel over the list by this number of steps. Touchpads report parts of a step.
+  void turnWheelDown(double steps = 1) {
     application.stage.move({200, 150});
-    application.stage.wheel(-1);
+    application.stage.wheel(-steps);
     runFrameAfter(33ms);
   }
+  void turnWheelUp(double steps) { turnWheelDown(-steps); }
   // Runs frames until the list is at rest, and returns its positions on the way.
   std::vector<double> coastToRest() {
     std::vector<double> positions;
@@ -208,7 +209,20 @@ TEST_F(Scroll, mouseWheelScrollsByTenAndLetsTheListCoast) {
   turnWheelDown();
   EXPECT_EQ(reportedPositions.at(0), 10) << "the wheel itself should scroll by 10";
   coastToRest();
-  EXPECT_GT(scrolled(), 10) << "the list should coast after that";
+  const double distance = scrolled();
+  EXPECT_GT(distance, 50) << "the list should coast after that";
+
+  runFrameAfter(10s);
+  turnWheelDown();
+  coastToRest();
+  EXPECT_EQ(scrolled(), 2 * distance) << "the list should coast as far after a pause";
+}
+
+TEST_F(Scroll, smallPartsOfAWheelStepAddUpInBothDirections) {
+  for (int i = 0; i < 50; ++i) turnWheelDown(/*steps=*/0.04);  // by 0.4 units
+  EXPECT_NEAR(scrolled(), 20, 1);
+  for (int i = 0; i < 25; ++i) turnWheelUp(/*steps=*/0.04);
+  EXPECT_NEAR(scrolled(), 10, 1);
 }
 
 TEST_F(Scroll, mouseWheelDoesNothingIfAllRowsAreVisible) {

@@ -134,10 +134,10 @@ TEST_F(ScreenWindowTest, MouseHitsWhatItPointsAtOnAHighDpiDisplay) {
   pixelsPerUnit = 2;
   Shape& button = stage.make<Shape>().rectangle({20, 40, 10, 10});
   int taps = 0;
-  double wheelRotation = 0;
+  std::vector<double> wheelRotations;
   const Listener listener = stage.pointer().add([&](const PointerEvent& event) {
     if (event.kind == PointerEvent::tap && event.target == &button) ++taps;
-    if (event.kind == PointerEvent::wheel) wheelRotation += event.delta;
+    if (event.kind == PointerEvent::wheel) wheelRotations.push_back(event.delta);
   });
 
   click(12, 22);
@@ -154,7 +154,9 @@ TEST_F(ScreenWindowTest, MouseHitsWhatItPointsAtOnAHighDpiDisplay) {
   SDL_Event wheel{.type = SDL_MOUSEWHEEL};
   wheel.wheel.preciseY = 0.5;  // touchpads also report parts of a step
   deliver(wheel);
-  EXPECT_EQ(wheelRotation, 0.5);
+  const SDL_Event swipeToTheSide{.type = SDL_MOUSEWHEEL};
+  deliver(swipeToTheSide);
+  EXPECT_THAT(wheelRotations, ElementsAre(0.5)) << "swipes to the side should be ignored";
 }
 
 TEST_F(ScreenWindowTest, MouseAndFingersAreDifferentTouches) {

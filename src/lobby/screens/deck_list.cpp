@@ -35,7 +35,7 @@ DeckList::DeckList(Gui& gui, double view_height, CardTap on_tap)
   wg_scrollpad->addChild(wg_list_);
   constexpr double unknown_height = 1;  // until rebindScroller is called
   scroll_ctrl_.addScrollControl(*wg_list_, *wg_scrollpad, Rectangle{0, 0, list_width, unknown_height});
-  scroll_ctrl_.wheelScrollingMagnitude = 60;
+  scroll_ctrl_.wheelScrollingMagnitude = 30;
 }
 
 void DeckList::setSession(ItemIcons& icons, SessionGetter session) {
