@@ -156,9 +156,10 @@ void ScreenWindow::applySettings(const Stage& stage) {
     isHandShown_ = !isHandShown_;
     SDL_SetCursor(isHandShown_ ? handCursor_.get() : SDL_GetDefaultCursor());
   }
+  const bool keepsScreenOn = stage.keepsScreenOn && stage.isActive();  // not while it is in the background
   const bool mayScreenTurnOff = SDL_IsScreenSaverEnabled() == SDL_TRUE;
-  if (stage.keepsScreenOn && mayScreenTurnOff) SDL_DisableScreenSaver();
-  if (!stage.keepsScreenOn && !mayScreenTurnOff) SDL_EnableScreenSaver();
+  if (keepsScreenOn && mayScreenTurnOff) SDL_DisableScreenSaver();
+  if (!keepsScreenOn && !mayScreenTurnOff) SDL_EnableScreenSaver();
 }
 
 }  // namespace runtime

@@ -303,6 +303,12 @@ TEST_F(ScreenWindowTest, WindowFollowsTheStagesSettings) {
     EXPECT_EQ(isFullScreen(), isWanted);
     EXPECT_EQ(mayScreenTurnOff(), !isWanted);
   }
+
+  stage.keepsScreenOn = true;
+  sendWindowEvent(SDL_WINDOWEVENT_FOCUS_LOST);
+  EXPECT_TRUE(mayScreenTurnOff()) << "the game is in the background";
+  sendWindowEvent(SDL_WINDOWEVENT_FOCUS_GAINED);
+  EXPECT_FALSE(mayScreenTurnOff());
 }
 
 TEST_F(ScreenWindowTest, HiddenWindowIsOnlyDrawnWhenItIsShownAgain) {
