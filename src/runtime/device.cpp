@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <fstream>
 
+#include "runtime/text.h"
+
 namespace runtime {
 
 // The locale of the environment, such as "en_US.UTF-8"; "" if none is set.
@@ -18,13 +20,21 @@ static std::string systemLocale() {
   return "";
 }
 
-// The language of the system, such as "en-US" for the locale "en_US.UTF-8". It is "en" for locales without a
-// country, such as "C".
+// The language of the system, such as "en-US" for the locale "en_US.UTF-8", or "ru" without a country. It is
+// "en" for locales without a language, such as "C".
 static std::string systemLanguage() {
-  const std::string locale = systemLocale();
+  std::string locale = systemLocale();
+  const std::string region = locale.substr(0, locale.find('.'));  // such as "en_US"
+  const bool hasRegion = !region.empty() && region != "C" && region != "POSIX";
+  // On some desktops, users choose their languages apart from their region. The first one is preferred.
+  const char* languages = std::getenv("LANGUAGE");  // such as "ru:en"
+  const bool hasOwnLanguages = languages && *languages != '\0';
+  if (hasRegion && hasOwnLanguages) locale = split(languages, ":")[0];
+
+  const std::string language = locale.substr(0, locale.find_first_of("_.@"));
+  if (language.size() != 2) return "en";
   const bool hasCountry = locale.size() > 4 && locale[2] == '_';
-  if (!hasCountry) return "en";
-  const std::string language = locale.substr(0, 2);
+  if (!hasCountry) return language;
   const std::string country = locale.substr(3, 2);
   return language + "-" + country;
 }

@@ -175,12 +175,21 @@ TEST_F(ApplicationTest, ErrorNamesAMissingApplicationFile) {
 }
 
 TEST(DeviceTest, DeviceHasTheLanguageOfTheSystem) {
-  const std::pair<const char*, const char*> cases[] = {{"ru_RU.UTF-8", "ru-RU"}, {"C", "en"}};
-  for (const auto& [locale, language] : cases) {
+  const struct {
+    const char *locale, *languages, *expected;
+  } cases[] = {{"ru_RU.UTF-8", "", "ru-RU"},
+               {"C", "", "en"},
+               {"en_US.UTF-8", "ru:en", "ru"},  // the desktop's language differs from its region
+               {"ru_RU.UTF-8", "en_GB:en", "en-GB"},
+               {"C", "ru", "en"},
+               {"C.UTF-8", "ru", "en"}};
+  for (const auto& [locale, languages, expected] : cases) {
     setenv("LC_ALL", locale, 1);
-    EXPECT_EQ(Device::here().language, language) << locale;
+    setenv("LANGUAGE", languages, 1);
+    EXPECT_EQ(Device::here().language, expected) << locale << " " << languages;
   }
   unsetenv("LC_ALL");
+  unsetenv("LANGUAGE");
 }
 
 }  // namespace runtime
