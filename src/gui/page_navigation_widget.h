@@ -44,7 +44,7 @@ class PageNavigationWidget : public runtime::Container {
 
  private:
   double markPosition(int index) const;
-  const Button& nearestMark(double position) const;
+  Button& nearestMark(double position) const;
 
   const bool horizontal_, forFingers_;
   const double length_;  // of the line

@@ -219,6 +219,20 @@ TEST_F(Controls, PageMarksAreSpacedEvenlyAndReportTheirPageWhenTapped) {
   EXPECT_FALSE(static_cast<const Button&>(secondMark).enabled()) << "its page is now open";
 }
 
+// A full mailbox has so many pages that each mark covers the middle of others.
+TEST_F(Controls, ClickOnOverlappingPageMarksOpensThePageOfTheNearest) {
+  const auto line = addLineForPageMarks({/*x=*/1000, /*y=*/100, /*width=*/4, /*height=*/400});
+  int openPage = 0;
+  const auto recordPage = [&](double /*value*/, int index) { openPage = index; };
+  const auto marks = std::make_shared<PageNavigationWidget>(
+      gui, *line, "asset_btn_navigation_mark", PageNavigationWidget::GenerateUniformPages(30),
+      PageNavigationWidget::Direction::vertical, recordPage);
+  application.stage.addChild(marks);
+
+  tap(marks->childAt(7));
+  EXPECT_EQ(openPage, 7);
+}
+
 TEST_F(Controls, PagesGetEvenlySpacedValuesFrom0To1) {
   const auto valuesOfPages = [](int numItems) {
     return PageNavigationWidget::GenerateUniformUnknownPages(/*pageSize=*/3, numItems);
