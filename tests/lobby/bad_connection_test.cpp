@@ -660,8 +660,10 @@ TEST_F(ConnectionDialogTest, ConnectionDialogStaysInTheMiddleOfTheWindow) {
   EXPECT_NEAR(closeButton.x, 480 / 2, 1) << "the button should be in the middle of the small window";
   EXPECT_LT(closeButton.y, 320) << "the button should be inside the small window";
 
-  for (const auto& [width, height] : {std::pair(1280, 720), std::pair(800, 600), std::pair(1920, 1080)}) {
+  for (const auto& [width, height] :
+       {std::pair(1280, 720), std::pair(800, 600), std::pair(480, 720), std::pair(1920, 1080)}) {
     stage.resize(width, height);
+    EXPECT_LT(connectionDialog.width(), width) << "the text shouldn't be cut off";
     const runtime::Point button = connectionDialog.btn_close.globalBounds().center();
     EXPECT_TRUE(stage.globalBounds().contains(button)) << "window's width: " << width;
     EXPECT_NEAR(button.x, width / 2., 1) << "the button should stay in the middle";

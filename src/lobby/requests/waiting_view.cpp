@@ -1,5 +1,7 @@
 #include "lobby/requests/waiting_view.h"
 
+#include <algorithm>
+
 #include "gui/looks.h"
 #include "lobby/client.h"
 #include "lobby/dialogs/dialog_process.h"
@@ -39,7 +41,9 @@ void WaitingView::showBox() {
 // Shows the box in the middle of the stage. Called again after the window was resized.
 void WaitingView::placeBox() {
   if (isBoxShown()) client_.gui.displayList.remove(box_);
-  box_.rescale(client_.frame.dialogScale());
+  // Like other dialogs, it takes up at most 85% of the stage's width.
+  const double scale_for_width = 0.85 * client_.application.stage.stageWidth() / box_.bounds().width;
+  box_.rescale(std::min(client_.frame.dialogScale(), scale_for_width));
   client_.gui.displayList.insertCentered(box_, LAYER::GUI_MODAL_DIALOG + 1);
 }
 
