@@ -1,11 +1,14 @@
 #include "core/task.h"
 
+#include <algorithm>
+
 namespace core {
 
 struct Task::Entry {
   std::string name;
   Kind kind;
   Job job;
+  double delay;     // in seconds
   double start;     // on the game clock, in seconds
   double duration;  // of a process, in seconds
   enum { active, disabled, stopped } state = active;
@@ -15,7 +18,8 @@ struct Task::Entry {
 void Task::add(std::string name, Kind kind, Job job, double delay, double duration) {
   stop(name);  // a new job replaces the old one of the same name
   const double start = clock_.now() + delay;
-  const auto entry = std::make_shared<Entry>(Entry{std::move(name), kind, std::move(job), start, duration});
+  const auto entry =
+      std::make_shared<Entry>(Entry{std::move(name), kind, std::move(job), delay, start, duration});
   jobs_.push_back(entry);
 
   const bool isDue = clock_.now() >= start;
@@ -83,6 +87,7 @@ bool Task::schedule(std::string_view name, double time) {
   if (!entry) return false;
   ASSERT(entry->kind == Kind::eachFrame);  // processes and events can't be rescheduled
   entry->start = time;
+  entry->delay = time - clock_.now();
   return true;
 }
 
@@ -110,6 +115,7 @@ void Task::executeAll() {
   const std::size_t count = jobs_.size();
   for (std::size_t i = 0; i < count; ++i) {
     const std::shared_ptr<Entry> job = jobs_[i];
+    job->start = std::min(job->start, now + job->delay);  // the clock may have been set back
     const bool isDue = now >= job->start;
     if (job->state != Entry::active || !isDue) continue;
     errors_.guard([&] { run(*job); });  // logs errors, so that the other jobs are still called

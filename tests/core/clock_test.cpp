@@ -320,6 +320,14 @@ TEST_F(FrameLoopTest, delayOfAJobCanBeShortened) {
       << "jobs with a duration can't be rescheduled";
 }
 
+TEST_F(FrameLoopTest, jobIsCalledInTimeEvenIfTheClockIsSetBack) {
+  int calls = 0;
+  loop.task.event(/*delay=*/1.5 * usualFrameTime, [&] { ++calls; });
+  loop.clock.advance(-3600);
+  runFrames(4);
+  EXPECT_EQ(calls, 1);
+}
+
 TEST_F(FrameLoopTest, framesAndTranslationsAllocateNoMemory) {
   const auto listener = loop.enterFrame.add([] {});
   loop.registerUpdateable([] { return true; });            // continues

@@ -260,6 +260,15 @@ TEST_F(Stack, DialogCanBeUsedWhenItHasFullyAppeared) {
   EXPECT_TRUE(firstDialog->touchableChildren);
 }
 
+// The game clock is set back if the server's clock was ahead.
+TEST_F(Stack, DialogAppearsInTimeEvenIfTheClockIsSetBack) {
+  DisplayObjectStackController stack(gui, InterstitialEffect::fade, /*duration=*/1, dialogLayer, tintLayer);
+  stack.show(*firstDialog, {});
+  continueTransition(stack, -1h);
+  continueTransition(stack, 1.1s);
+  EXPECT_TRUE(firstDialog->touchableChildren);
+}
+
 // Despite its name, the effect `fade` also moves and scales dialogs. A covered dialog slides quickly at
 // first, and is invisible at the end of the transition.
 TEST_F(Stack, CoveredDialogSlidesIntoTheTopLeftCornerAndComesBack) {

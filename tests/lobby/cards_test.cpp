@@ -323,6 +323,7 @@ TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
     ASSERT_TRUE(waitUntil([&] { return user.stats.card_upgrade_attempts > attempts; }));
     EXPECT_LT(anna.coins(), coins) << "each attempt should cost coins";
     EXPECT_TRUE(anna.application->stage.isInputBlocked()) << "taps should be ignored during the animation";
+    anna.client->loop.clock.advance(-3600);  // a correction of the clock mustn't prolong the animation
     wait(2500ms);  // the result is shown after 2 s, and a failure that costs no level only for a second
 
     const std::uint32_t level = savedLevel();

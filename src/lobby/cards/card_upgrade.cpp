@@ -1,5 +1,6 @@
 #include "lobby/cards/card_upgrade.h"
 
+#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "lobby/cards/answers.h"
@@ -19,13 +20,15 @@ namespace {
 // Blocks input for this time and then calls `on_end`. If the session ends, input is released without the
 // call.
 void pause(Client& client, double seconds, std::function<void()> on_end) {
-  const double end = client.loop.clock.now() + seconds;
+  double end = client.loop.clock.now() + seconds;
   const std::weak_ptr<GameSession> session = client.session;
   // Called in each frame until it returns false
-  client.loop.task.runEachFrame([&client, end, session, on_end = std::move(on_end),
+  client.loop.task.runEachFrame([&client, seconds, end, session, on_end = std::move(on_end),
                                  input_block = client.application.stage.blockInput()]() mutable {
     if (session.expired()) return false;
-    if (client.loop.clock.now() < end) return true;
+    const double now = client.loop.clock.now();
+    end = std::min(end, now + seconds);  // the clock may have been set back
+    if (now < end) return true;
     input_block.reset();
     on_end();
     return false;

@@ -42,6 +42,7 @@ void Dialog_Riddle::fadeAnswers(double seconds) {
 }
 
 void Dialog_Riddle::update() {
+  state_began_at_ = std::min(state_began_at_, gui.loop.clock.now());  // the clock may have been set back
   const double passed = gui.loop.clock.elapsed(state_began_at_);
   switch (state_) {
     case State::asking:

@@ -1,5 +1,7 @@
 #include "lobby/screens/screen_booster.h"
 
+#include <algorithm>
+
 #include "gui/gui.h"
 
 namespace lobby {
@@ -59,6 +61,7 @@ void Screen_Booster::cleanup() {
 
 // Shows the current moment of the animation. Returns false once all cards are face up.
 bool Screen_Booster::update() {
+  start_ = std::min(start_, gui.loop.clock.now());      // the clock may have been set back
   const double passed = gui.loop.clock.now() - start_;  // seconds; after showAll, more than all steps take
   double step_start = booster_anim_->duration();        // when the next step below begins, also in seconds
   booster_anim_->update();

@@ -1,5 +1,6 @@
 #include "lobby/screens/screen_warlock_event.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "core/durations.h"
@@ -96,11 +97,13 @@ void Screen_WarlockEvent::showAbsence(std::optional<double> next_trial_time) {
 
 // Plans the next step of the animation, which `update` then calls. A new step replaces the previous one.
 void Screen_WarlockEvent::callAfter(double seconds, std::function<void()> step) {
-  next_step_ = {gui.loop.clock.now() + seconds, std::move(step)};
+  next_step_ = {gui.loop.clock.now() + seconds, seconds, std::move(step)};
 }
 
 void Screen_WarlockEvent::update(std::uint32_t catalysts) {
   const core::GameClock& clock = gui.loop.clock;
+  // The clock may have been set back.
+  if (next_step_) next_step_->time = std::min(next_step_->time, clock.now() + next_step_->delay);
   const bool is_step_due = next_step_ && clock.now() >= next_step_->time;
   if (is_step_due) {
     const std::function<void()> step = next_step_->call;

@@ -66,7 +66,8 @@ class Screen_WarlockEvent : public Screen {
   std::optional<double> next_trial_time_;  // when the warlock returns; not set if no return is planned
   std::optional<double> fading_since_;     // when the cups began to fade; not set before that
   struct Step {
-    double time;  // on the game clock
+    double time;   // on the game clock
+    double delay;  // in seconds
     std::function<void()> call;
   };
   std::optional<Step> next_step_;       // of the animation
