@@ -450,8 +450,6 @@ TEST_F(DungeonTest, DungeonRunIsChargedAndRewardedOnce) {
   const int emeraldsBefore = savedEmeralds("anna");
   const Record run = enter();
   EXPECT_EQ(run["hardcurrency"], emeraldsBefore - rules().variables.DUNGEON_PRICE);
-  constexpr double leastDifficulty = 0.15;
-  EXPECT_GT(run["difficulty"], leastDifficulty) << "it should depend on the hero of the clan's faction";
 
   skipTime(15s);  // in shorter runs, nobody can beat the boss or find the chest
   const Record loot = exitWithAllLoot(/*beatenEnemies=*/10);
@@ -510,6 +508,9 @@ TEST_F(DungeonTest, RunsWithThePhoenixAreLessDifficult) {
   Record runWithoutBoss = enter();
   while (runWithoutBoss["boss_encounter_room"] != noRoom) runWithoutBoss = enter();
   const double usualDifficulty = runWithoutBoss["difficulty"];
+  constexpr double leastDifficulty = 0.15;
+  EXPECT_GT(usualDifficulty, leastDifficulty) << "it should depend on the hero of the clan's faction";
+
   EXPECT_EQ(enterRunWith("boss_encounter_room")["difficulty"], 0.45 * usualDifficulty);
 }
 
