@@ -105,10 +105,7 @@ TEST_F(OperationsTest, FirstLoginOfADayBringsNewQuestsAndADailyBonus) {
 // login corrects this.
 TEST_F(OperationsTest, DayOfAnOlderRecordAlsoEndsAt1OClock) {
   constexpr double hour = 60 * 60e3;  // milliseconds
-  editPlayer("anna", [](Record& player) {
-    player.erase("day");
-    player["session"]["next_day_time_ms"] = 24 * hour;
-  });
+  editPlayer("anna", [](Record& player) { player["session"]["next_day_time_ms"] = 24 * hour; });
   setQuestProgress("daily_duels", 1);
   skipTime(2.7h);  // until 00:55
   logIn("anna");
@@ -119,23 +116,9 @@ TEST_F(OperationsTest, DayOfAnOlderRecordAlsoEndsAt1OClock) {
   EXPECT_EQ(std::fmod(endOfDay, 24 * hour), 1 * hour) << "the time since midnight";
 }
 
-// The player registers at 22:13. In older records, the day ends 24 hours later.
-TEST_F(OperationsTest, PlayersWithAnOlderRecordAlsoGetNewQuestsAt1OClock) {
-  editPlayer("anna", [](Record& player) {
-    player.erase("day");
-    player["session"]["next_day_time_ms"] = 24 * 60 * 60e3;
-    // Makes today's quests differ from the new ones.
-    player["session"]["daily_quests"]["daily_upgrades"][questThreshold] = 30;
-  });
-  skipTime(2.9h);  // until 01:07
-  logIn("anna");
-  EXPECT_EQ(savedSession("anna")["daily_quests"], rules().value("players.new.session.daily_quests"));
-}
-
 // On an older server, days could end in the evening, such as at 20:00 in New York.
 TEST_F(OperationsTest, PlayersGetNewQuestsIfTheDayOfTheirOlderRecordHasEnded) {
   editPlayer("anna", [](Record& player) {
-    player.erase("day");
     player["session"]["next_day_time_ms"] = 60 * 60e3;  // an hour after the registration at 22:13
     // Makes today's quests differ from the new ones.
     player["session"]["daily_quests"]["daily_upgrades"][questThreshold] = 30;
@@ -143,6 +126,18 @@ TEST_F(OperationsTest, PlayersGetNewQuestsIfTheDayOfTheirOlderRecordHasEnded) {
   skipTime(1.1h);  // until 23:19
   logIn("anna");
   EXPECT_EQ(savedSession("anna")["daily_quests"], rules().value("players.new.session.daily_quests"));
+}
+
+// An earlier version saves the day's number. It is outdated if the player has used an even older version
+// since then, which only saves the day's end.
+TEST_F(OperationsTest, OutdatedNumberOfTheDayBringsNoSecondBonus) {
+  editPlayer("anna", [](Record& player) { player["day"] = 1; });
+  setQuestProgress("daily_duels", 1);
+  logIn("anna");
+  EXPECT_EQ(savedSession("anna")["daily_quests"]["daily_duels"][questProgress], 1)
+      << "it is still the same day";
+  EXPECT_FALSE(savedSession("anna").contains("dailybonus_slot"));
+  EXPECT_FALSE(savedPlayer("anna").contains("day")) << "otherwise the earlier version would use it again";
 }
 
 TEST_F(OperationsTest, UncollectedQuestRewardsArePaidTheNextDay) {
