@@ -201,6 +201,8 @@ void Duel::handle(const std::string& command, int side, const Record& request) {
   if (command == "chat") return sendEmote(side, request);
   if (command == "endgame_check") return checkEnd(side, request);
   if (command == "retreat") {
+    const bool isOpponentGone = sides_[1 - side].isDisconnected;
+    if (isOpponentGone) return endByBoardOrCallOff();  // without the retreat, the player would soon win
     const bool canGiveUp = playing() && !serverLostMoves_;
     if (canGiveUp) return giveUp(side, "RETREAT");
     return leave(side);  // calls off the duel if moves are lost, since the player may have won with them

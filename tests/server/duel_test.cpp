@@ -888,6 +888,11 @@ TEST_F(AbsentOpponentTest, DuelIsCalledOffIfTheDisconnectedPlayerReturns) {
   EXPECT_EQ(awaitResult(anna), calledOff);
 }
 
+TEST_F(AbsentOpponentTest, RetreatFromTheDisconnectedPlayerCallsOffTheDuel) {
+  retreat(anna);
+  EXPECT_EQ(awaitResult(anna), calledOff);
+}
+
 // A power failure has set the server back to the state after the first turn. It has forgotten that the second
 // player has won.
 TEST_F(DuelTest, NobodyLosesIfTheServerForgetsTheEndOfADuel) {
