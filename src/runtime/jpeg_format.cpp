@@ -23,7 +23,7 @@ std::optional<Picture::Size> sizeOfJpeg(const std::string& bytes) {
   int colors = 0;
   const int status = tjDecompressHeader3(header.get(), startOf(bytes), bytes.size(), &size.width,
                                          &size.height, &subsampling, &colors);
-  const bool isReadable = status == 0;
+  const bool isReadable = status == 0 && size.width > 0;  // a file that only has tables has no size
 
   // A truncated file has no end marker.
   constexpr std::string_view endMarker = "\xFF\xD9";

@@ -130,7 +130,8 @@ TEST(Picture, BrokenOrHugeJpegIsRejected) {
   const std::string jpeg = Picture(40, 20, opaqueRed).encodeJpeg(/*quality=*/90);
   const std::string withoutEnd = jpeg.substr(0, jpeg.size() - 10);  // its header is complete
   const std::string onlyStart = jpeg.substr(0, 10);
-  for (const std::string& broken : {withoutEnd, onlyStart}) {
+  const std::string withoutPicture = "\xFF\xD8\xFF\xD9";  // the markers of the start and the end
+  for (const std::string& broken : {withoutEnd, onlyStart, withoutPicture}) {
     EXPECT_THROW(Picture::decode(broken, "photo"), std::runtime_error);
   }
 
