@@ -77,8 +77,10 @@ void ScreenWindow::showFrame() {
 }
 
 void ScreenWindow::renewContext() {
+  const SDL_GLContext newContext = SDL_GL_CreateContext(window_);  // null if the driver can't create one now
+  if (!newContext) return makeCurrent();                           // the old one, which may still work
   SDL_GL_DeleteContext(context_);
-  context_ = SDL_GL_CreateContext(window_);
+  context_ = newContext;
   SDL_GL_SetSwapInterval(0);  // the loop has its own frame rate
 }
 

@@ -48,7 +48,7 @@ class Window {
 
  protected:
   Window();
-  virtual void renewContext() = 0;  // replaces the OpenGL context, and makes the new one current
+  virtual void renewContext() = 0;  // replaces the OpenGL context if possible, and makes it current
   virtual void showFrame() = 0;     // called when a frame has been drawn
 
   // The renderer belongs to a context. So subclasses create it after the context, and destroy it before.

@@ -348,6 +348,14 @@ TEST_F(ScreenWindowTest, WindowIsDrawnAgainWhenItHasLostItsContent) {
   runTurns();
   EXPECT_THAT(shownColors(), ElementsAre(red, blue));
   EXPECT_GT(application.window()->deviceNumber(), deviceBefore) << "textures may be lost, too";
+
+  // The driver can't create another context.
+  loseContent();
+  constexpr int unsupportedVersion = 9;
+  SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, unsupportedVersion);
+  clock->standby += 1000;
+  runTurns();
+  EXPECT_THAT(shownColors(), ElementsAre(red, blue)) << "the window should be drawn with the old context";
 }
 
 }  // namespace runtime
