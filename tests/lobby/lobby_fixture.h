@@ -54,11 +54,11 @@ struct LobbyFixture : testing::Test {
   std::shared_ptr<runtime::Clock> deviceClock;  // for later devices; null if they use the server's clock
   runtime::Log log;
   std::vector<std::string> serverLog;
-  // Additional rules for the server, with the secret that signs the logins of the sample devices' social
-  // networks
-  const std::filesystem::path networkSecrets = applicationFolder() / "assets/data/home_server.json";
+  // The rules of the server that ./run starts. They also contain the secret that signs the logins of the
+  // sample devices' social networks.
+  const std::filesystem::path homeRules = applicationFolder() / "assets/data/home_server.json";
   std::unique_ptr<server::Rules> rules =
-      std::make_unique<server::Rules>(applicationFolder() / "assets", networkSecrets);
+      std::make_unique<server::Rules>(applicationFolder() / "assets", homeRules);
   std::unique_ptr<server::GameServer> server;
   const Port port;
   std::unique_ptr<Connection> connection;  // null if the devices connect to the server directly
@@ -186,7 +186,7 @@ struct LobbyFixture : testing::Test {
     if (!hasDailyBonus) settings["players"]["rich"]["session"].erase("dailybonus_slot");
     change(settings);
     std::ofstream(to / "server.json") << settings;
-    rules = std::make_unique<server::Rules>(folder / "assets", networkSecrets);
+    rules = std::make_unique<server::Rules>(folder / "assets", homeRules);
     startServer();
   }
   // The server doesn't answer, but connections stay open. It carries out all requests when it resumes.

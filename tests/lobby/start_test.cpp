@@ -173,7 +173,7 @@ TEST_F(StartTest, temporarilyRejectedLoginIsShownAndRetried) {
   EXPECT_THAT(phone.log, ElementsAre("The server refuses the login: later"))
       << "the rejection should only be logged once";
 
-  restartServerWithSecrets(networkSecrets);
+  restartServerWithSecrets(homeRules);
   EXPECT_TRUE(waitForLogin(phone));
   EXPECT_EQ(phone.user().qvuid(), googlePlayer) << "no new account of the device should be created";
 }
