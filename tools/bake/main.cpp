@@ -60,7 +60,12 @@ void addSounds(const fs::path& recipeFile, std::vector<Product>& products) {
 // Adds the longest score first. It takes longer than anything else in the bake, so an early start saves time.
 void addMusic(const fs::path& folder, std::vector<Product>& products) {
   std::vector<fs::path> scores;
-  for (const auto& entry : fs::directory_iterator(folder)) scores.push_back(entry.path());
+  for (const auto& entry : fs::directory_iterator(folder)) {
+    // Scores have no extension, unlike the files that Windows adds to downloads, such as
+    // "lobby:Zone.Identifier".
+    const bool isScore = !entry.path().has_extension();
+    if (isScore) scores.push_back(entry.path());
+  }
   const auto sizeOfFile = [](const fs::path& score) { return fs::file_size(score); };
   std::ranges::sort(scores, std::greater(), sizeOfFile);
 
