@@ -140,6 +140,16 @@ std::vector<std::string> describe(const std::vector<Entity*>& effects, runtime::
   return describer.lines;
 }
 
+void addMissingPictures(const std::vector<std::string>& others, std::vector<std::string>& lines) {
+  for (const std::string& other : others) {
+    // What comes before the first number, such as "<fireball" of "<fireball0010> 100 x 100 at 510, 210"
+    const std::string picture = other.substr(0, other.find_first_of("0123456789"));
+    const auto showsPicture = [&](const std::string& line) { return line.starts_with(picture); };
+    const bool isMissing = std::ranges::none_of(lines, showsPicture);
+    if (isMissing) lines.push_back(other);
+  }
+}
+
 std::vector<std::string> withoutRepetitions(const std::vector<std::string>& lines) {
   std::vector<std::string> differentLines;
   std::map<std::string, int> counts;

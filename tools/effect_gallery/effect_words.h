@@ -17,5 +17,8 @@
 // are the same on each machine, if the effects are.
 std::vector<std::string> describe(const std::vector<battle::Entity*>& effects, runtime::Canvas& canvas);
 
+// Adds those lines of `others` whose picture has no line yet. An animation counts as one picture.
+void addMissingPictures(const std::vector<std::string>& others, std::vector<std::string>& lines);
+
 // Replaces equal lines by a single one, such as "sound fireworks_1, 3 times".
 std::vector<std::string> withoutRepetitions(const std::vector<std::string>& lines);

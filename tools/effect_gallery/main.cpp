@@ -558,7 +558,7 @@ class Playback {
     gallery_.Show(index);
     Game& game = gallery_.game();
     game.alpha = 0;            // skips drawing, since the effects are drawn on `canvas`
-    game.random.always = 0.6;  // so that nothing differs by chance
+    game.random.always = 0.4;  // so that nothing differs by chance; makes all random signs negative
     bool hasBegun = false;
     while (!hasBegun) hasBegun = RunFrame();
   }
@@ -630,17 +630,26 @@ bool checkReuse() {
   return areAllSame;
 }
 
-// Prints what each effect shows when half of its time is over, and all sounds that it plays.
+// Prints what each effect shows when half of its time is over, the pictures that it only shows at other
+// times, and all sounds that it plays.
 void printWords() {
   Playback playback;
-  const Gallery& gallery = playback.gallery();
+  Gallery& gallery = playback.gallery();
   for (std::size_t i = 0; i < gallery.size(); ++i) {
     playback.Start(i);
     const double halfTime = gallery.current().seconds / 2;
     playback.Run(halfTime);
     std::vector<std::string> lines = describe(gallery.effects(), playback.canvas());
     playback.Run(halfTime);
-    for (const std::string& name : playback.soundNames()) lines.push_back("sound " + name);
+    const std::vector<std::string> sounds = playback.soundNames();
+
+    gallery.game().random.always = 0.6;  // makes all random signs positive
+    gallery.PlayAgain();
+    playback.Run(gallery.current().seconds, [&] {
+      const std::vector<std::string> shownNow = describe(gallery.effects(), playback.canvas());
+      addMissingPictures(shownNow, lines);
+    });
+    for (const std::string& name : sounds) lines.push_back("sound " + name);
 
     std::printf("%s\n", gallery.current().name);
     for (const std::string& line : withoutRepetitions(lines)) std::printf("  %s\n", line.c_str());
