@@ -57,12 +57,16 @@ cached() {
 # Sets up the build folder if necessary. It contains absolute paths, so it has to be set up again after the project's folder
 # was moved or copied, or after an upgrade of the system has replaced CMake.
 set_up_build() {
+  mkdir -p build  # if the project's folder is read-only, this says so
+  # ZIP files have no time zone, so unpacked files can have a date in the future, with which ninja fails. Files that are
+  # older than the build folder keep theirs: on a network drive whose clock is ahead, everything would be compiled again.
+  find . -path ./build -prune -o -type f -newer build -newermt now -exec touch {} + 2>/dev/null || true
+
   if [ -f build/build.ninja ]; then
     # -ef: is the same folder as
     if [ "$(cached CMAKE_HOME_DIRECTORY)" -ef . ] && [ -d "$(cached CMAKE_ROOT)" ]; then return; fi
   fi
 
-  mkdir -p build  # if the project's folder is read-only, this says so
   # CMake creates build.ninja last, so the next start tries again if CMake fails.
   rm -rf build/build.ninja build/CMakeCache.txt build/CMakeFiles
   local messages  # only shown if this fails
