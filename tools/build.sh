@@ -1,7 +1,7 @@
 # Sourced by ./run and ./test: installs the packages that are missing (on Debian and Ubuntu), then builds into build/.
 # Usage: . tools/build.sh   (expects the project's folder as current folder)
 
-# Fails if a character in the folder's path prevents a build, and warns if one makes it slow.
+# Fails if a character in the folder's path prevents a build, and warns if one makes it slow, or the folder's drive.
 check_path() {
   local forbidden='[][#<>|;"\]'  # CMake can't build in paths with these characters
   if [[ $PWD =~ $forbidden ]]; then
@@ -12,6 +12,11 @@ check_path() {
   local unreadable="['&*?^\`]"  # ninja can't read paths with these characters in lists of dependencies
   if [[ $PWD =~ $unreadable ]]; then
     echo "Please rename the folder: because of the ${BASH_REMATCH[0]} in \"$PWD\", each start compiles everything again."
+  fi
+
+  # The file system 9p, by which WSL accesses the drives of Windows, such as /mnt/c
+  if [ "$(stat -f -c %T .)" = v9fs ]; then
+    echo "Please copy the folder to your Linux home folder: on a drive of Windows, the build is slow and can fail."
   fi
 }
 
