@@ -140,8 +140,8 @@ build_game() {
     if [ -O . ] && [ -w . ]; then echo "This command corrects it: sudo chown -R $(id -un) ${PWD@Q}/build"; fi
   else
     build_morvane --target game 7>&-  # no program that it starts may keep the lock
-    # Otherwise, a power cut soon after an update could leave empty programs, which the next build wouldn't notice.
-    sync build/morvane build/game_server build/*.so 2>/dev/null || true
+    # Otherwise, a power cut soon after an update could leave empty files, which the next build wouldn't notice.
+    sync -f build 7>&- &>/dev/null &  # no start waits for it, and it mustn't keep the lock
   fi
   flock -s 7
 }
