@@ -81,28 +81,17 @@ set_up_build() {
   return 1
 }
 
-# Prints the memory limits that apply to this process, in bytes: those of its control group, such as a container, and of the
-# groups around it.
-memory_limits() {
-  local folder
-  # Turns a line such as "0::/user.slice", or "4:memory:/docker/3fa9" on older systems, into the folder of this group.
-  folder=$(sed -n 's|^[0-9]*:memory:|/sys/fs/cgroup/memory|p; s|^0::|/sys/fs/cgroup|p' /proc/self/cgroup | head -n 1)
-  # Goes up through all folders. In a container, the topmost one can be its own group.
-  while [ -n "$folder" ]; do
-    grep -hs '[0-9]' "$folder"/memory.{max,limit_in_bytes} || true  # without "max", which means unlimited
-    folder=${folder%/*}
-  done
-}
-
 # Prints how many compilers may run at the same time: one for each processor, if each has 1 GB of free memory.
 count_compilers() {
   local processors gigabytes limit
   processors=$(nproc)
   gigabytes=$(awk '/^MemAvailable:/ { print int($2 / 1000000) }' /proc/meminfo)
-  for limit in $(memory_limits); do
+  # A container's memory limit in bytes, or "max". Older systems have the second file instead, and others have neither.
+  limit=$(cat /sys/fs/cgroup/memory.max /sys/fs/cgroup/memory/memory.limit_in_bytes 2>/dev/null) || true
+  if [[ $limit =~ ^[0-9]+$ ]]; then
     local allowed=$((limit / 1000000000 - 1))  # 1 GB less, since `bake` needs more than a compiler
     if ((allowed < gigabytes)); then gigabytes=$allowed; fi
-  done
+  fi
   if ((gigabytes < 1)); then gigabytes=1; fi
   echo $((gigabytes < processors ? gigabytes : processors))
 }
