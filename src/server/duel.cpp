@@ -339,6 +339,18 @@ std::string Duel::requireCard(const Record& request, const char* field) const {
   return id;
 }
 
+// Returns whether both players have just passed with an empty hand. They could only continue to pass, since
+// an empty hand draws no cards.
+static bool areBothHandsEmpty(const std::vector<LoggedMove>& moves) {
+  int passesInARow = 0;  // with an empty hand
+  for (const auto& [side, event] : moves) {
+    const auto* move = std::get_if<bridge::EnemyTurn>(&event);  // null if the turn was skipped
+    const bool isEmptyPass = move && move->card_id.empty() && move->passCardId.empty();
+    passesInARow = isEmptyPass ? passesInARow + 1 : 0;
+  }
+  return passesInARow >= 2;
+}
+
 // Handles a player's move: playing a card, or passing, which ends the turn and may exchange a card.
 void Duel::move(int side, const Record& request) {
   if (serverLostMoves_) return callOff();  // the server can't know the board any more
@@ -370,6 +382,8 @@ void Duel::move(int side, const Record& request) {
   sides_[mover].report.boardContinues = isPass;
   sendNewMovesTo(1 - mover);
   restartDeadline();
+  // The last free cells may only admit units that nobody has left.
+  if (isPass && areBothHandsEmpty(readMoves(log_, sideToMove_))) end("DRAW");
 }
 
 // Adds a move to the log. Throws a Refusal if the player can't have these cards: `card` is played or

@@ -754,6 +754,20 @@ TEST_F(DuelResultTest, PlayersWhoLeaveOrDoNothingLose) {
   });
 }
 
+// Without cards, they could only continue to pass.
+TEST_F(DuelResultTest, DuelIsADrawIfBothPlayersPassWithAnEmptyHand) {
+  const auto passWithEmptyHand = [&](Client& client) {
+    sendCommand(client, "turn", passFields(/*discardedCard=*/"", /*endsTurn=*/true));
+    ++finishedTurns;
+  };
+  expectResults({{"one pass after the other",
+                  [&](Client& first, Client& second) {
+                    passWithEmptyHand(first);
+                    passWithEmptyHand(second);
+                  },
+                  "DRAW"}});
+}
+
 TEST_F(DuelTest, RankAndVipIncreaseTheCoinsOfADuel) {
   giveItem("anna", "mrank", {.copies = 5});  // the fifth military rank
   giveVip("anna");
