@@ -34,7 +34,7 @@ static void offerNextBonus(Player& player) {
 }
 
 Record beginDayIfDue(Player& player, const Calendar& calendar) {
-  // An earlier version compares the day's number, where an outdated one would begin a new day.
+  // An earlier version of the server saves this number, and begins a new day if it is outdated.
   player.record.erase("day");
   const bool isNewDay = updateEndOfDay(player, calendar);
   if (!isNewDay) return nullptr;
