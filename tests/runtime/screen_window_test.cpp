@@ -154,7 +154,9 @@ TEST_F(ScreenWindowTest, MouseHitsWhatItPointsAtOnAHighDpiDisplay) {
   SDL_Event wheel{.type = SDL_MOUSEWHEEL};
   wheel.wheel.preciseY = 0.5;  // touchpads also report parts of a step
   deliver(wheel);
-  const SDL_Event swipeToTheSide{.type = SDL_MOUSEWHEEL};
+  SDL_Event swipeToTheSide{.type = SDL_MOUSEWHEEL};
+  swipeToTheSide.wheel.preciseX = 1;
+  swipeToTheSide.wheel.preciseY = 0;
   deliver(swipeToTheSide);
   EXPECT_THAT(wheelRotations, ElementsAre(0.5)) << "swipes to the side should be ignored";
 }
