@@ -99,7 +99,7 @@ void ClanWarVisit::openMapOnceLoaded() {
 
 // Throws if the war's map is missing or broken.
 std::shared_ptr<ClanWarVisit::OpenMap> ClanWarVisit::createMap(const Loading& loaded) const {
-  ClanWar& clanwar = *loaded.clanwar;
+  const ClanWar& clanwar = *loaded.clanwar;
   if (!clanwar.map_raw) throw std::runtime_error("the war has no map");
   const auto map = std::make_shared<OpenMap>();
   map->clanwar = loaded.clanwar;

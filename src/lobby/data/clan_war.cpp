@@ -3,6 +3,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
+#include <utility>
 
 #include "core/cell.h"
 #include "core/fields.h"
@@ -162,7 +163,11 @@ ClanWarPlayer* ClanWar::findPlayer(std::string_view qvuid) {
 }
 
 ClanWarPlayer* ClanWar::findPlayerAt(std::int32_t x, std::int32_t y) {
-  for (ClanWarPlayer& player : players) {
+  return const_cast<ClanWarPlayer*>(std::as_const(*this).findPlayerAt(x, y));
+}
+
+const ClanWarPlayer* ClanWar::findPlayerAt(std::int32_t x, std::int32_t y) const {
+  for (const ClanWarPlayer& player : players) {
     if (player.dead()) continue;
     const ClanWarPlayerState& state = player.state();
     const auto player_x = static_cast<std::int32_t>(state.x);

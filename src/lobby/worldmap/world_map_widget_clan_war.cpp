@@ -7,7 +7,7 @@ namespace lobby {
 
 using core::Cell;
 
-WorldMapWidgetClanWar::WorldMapWidgetClanWar(gui::Gui& gui, ClanWar& clanwar,
+WorldMapWidgetClanWar::WorldMapWidgetClanWar(gui::Gui& gui, const ClanWar& clanwar,
                                              const std::vector<runtime::TexturePtr>& pictures)
     : HexMapWidget(gui), clanwar_(clanwar) {
   for (std::size_t i = 0; i < clanwar.players.size(); ++i) {
@@ -45,7 +45,7 @@ std::optional<HexMapWidget::Picked> WorldMapWidgetClanWar::pickCellOrPlayer(
   const runtime::Point point_in_front = stage_point + runtime::Point{0, covered_height * viewport_.scale()};
   const std::optional<Picked> in_front = pickTile(point_in_front);
   if (in_front && isTarget(in_front->cell)) {
-    constexpr double half_width = 50;  // of the picture
+    constexpr double half_width = 50;  // of a player's picture
     const double distance = viewport_.toWorld(stage_point).x - centerOf(in_front->place).x;
     const bool has_player = clanwar_.findPlayerAt(in_front->place.col, in_front->place.row);
     if (has_player && std::abs(distance) < half_width) return in_front;

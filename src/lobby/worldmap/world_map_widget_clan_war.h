@@ -13,7 +13,8 @@ class WorldMapWidgetClanWar : public HexMapWidget {
  public:
   // The war must exist longer than the widget. `pictures` are those of its players, in the same order; some
   // can be missing.
-  WorldMapWidgetClanWar(gui::Gui& gui, ClanWar& clanwar, const std::vector<runtime::TexturePtr>& pictures);
+  WorldMapWidgetClanWar(gui::Gui& gui, const ClanWar& clanwar,
+                        const std::vector<runtime::TexturePtr>& pictures);
 
   // Creates the war's map from its file. Call this before the widget gets onto the stage. The caller marks
   // the cells where the player can act on the returned map.
@@ -27,7 +28,7 @@ class WorldMapWidgetClanWar : public HexMapWidget {
   void tap(runtime::Point stage_point) override;
   std::optional<Picked> pickCellOrPlayer(runtime::Point stage_point) const;
 
-  ClanWar& clanwar_;
+  const ClanWar& clanwar_;
   std::vector<WorldMapRendererClanWar::Participant> participants_;
 };
 
