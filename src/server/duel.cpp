@@ -382,7 +382,7 @@ void Duel::move(int side, const Record& request) {
   sides_[mover].report.boardContinues = isPass;
   sendNewMovesTo(1 - mover);
   restartDeadline();
-  // The last free cells may only admit units that nobody has left.
+  // The duel would never end if the last free cells only admit units that both players lack.
   if (isPass && areBothHandsEmpty(readMoves(log_, sideToMove_))) end("DRAW");
 }
 

@@ -166,7 +166,8 @@ static Record kick(const Request& request) {
   answerErrorUnless(isOtherMember, "no_member");
   answerErrorUnless(!request.game.clients.online(id), "user_online");
   leaveClan(request.game, request.game.player(id), "MEMBER_KICK");  // throws a CodedRefusal during a war
-  // Checked last, because clients offer VIP after this error. It should then be all that is missing.
+  // Checked last, because clients offer VIP after this error. It should then be all that is missing. The
+  // error also undoes the exclusion.
   answerErrorUnless(leader.vip(), "no_vip");
   // If the leader has accepted several requests, the player could otherwise join again with an unused mail.
   deleteClanMail(request.game, id, "CLAN_JOIN_ALLOWED", clan.tag());

@@ -90,7 +90,7 @@ void PlayerLookup::show(User& player, const Done& on_close) {
   frame.showModalDialog(dialog);
 }
 
-// Asks first.
+// Banishes the player from the clan, if the leader confirms it.
 void PlayerLookup::kick(const std::string& qvuid, const Done& on_close) {
   const auto on_result = [this, qvuid, on_close](bool yes) {
     if (yes) {
