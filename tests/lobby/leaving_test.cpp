@@ -42,12 +42,11 @@ struct LeavingTest : BadConnectionFixture {
     const gui::Button& firstVictim = client->screens.get<Screen_Raid>().wg_slots[0].btn_select;
     tap(*device, firstVictim);
   }
-  bool victoryIsShown() const { return textIsShown(*device, "VICTORY"); }
-  bool resultIsShown() const { return victoryIsShown() || textIsShown(*device, "DEFEAT"); }
+  bool resultIsShown() const { return !battleResult(*device).empty(); }
   // Taps at random until the result is shown, but doesn't close it. Returns whether the battle was won.
   bool playUntilResult() {
     tapUntilResult();
-    return victoryIsShown();
+    return battleResult(*device) == "VICTORY";
   }
 
   // The world map

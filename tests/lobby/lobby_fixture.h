@@ -454,6 +454,13 @@ struct LobbyFixture : testing::Test {
   static bool textIsShown(const Device& device, const std::string& text) {
     return findText(device.application->stage, text) != nullptr;
   }
+  // Returns the result in a battle's last box: "VICTORY", "DEFEAT" or "DRAW"; "" while the battle runs.
+  static std::string battleResult(const Device& device) {
+    for (const char* result : {"VICTORY", "DEFEAT", "DRAW"}) {
+      if (textIsShown(device, result)) return result;
+    }
+    return "";
+  }
   static bool buttonIsShown(const Device& device, const std::string& caption) {
     return findButton(device.application->stage, caption) != nullptr;
   }

@@ -49,15 +49,14 @@ struct SuspendedDuelsTest : LobbyFixture {
     ASSERT_TRUE(waitForBattle(device));
   }
   // Taps at random until the duel ends, or for this number of frames of 20 ms. Returns the result that the
-  // player sees: "VICTORY", "DEFEAT", or "" if there is none.
+  // player sees; "" if there is none.
   std::string playDuel(Device& device, int frames = 30000) {
     for (int frame = 0; frame < frames; ++frame) {
       const bool isTimeForTap = frame % 5 == 0;
       if (isTimeForTap) tap(device, host::randomTap(random, /*onlyCards=*/true));
       runFrame(20ms);
-      for (const char* result : {"VICTORY", "DEFEAT"}) {
-        if (textIsShown(device, result)) return result;
-      }
+      const std::string result = battleResult(device);
+      if (!result.empty()) return result;
     }
     return "";
   }
@@ -100,12 +99,13 @@ struct SuspendedDuelsTest : LobbyFixture {
   int victoriesOnServer(const Device& device) {
     return runtime::toInteger(savedPlayer(device)["user"]["stats"]["duel_victories"]);
   }
-  // Returns a matcher for the server's results that agree with what `playDuel` has returned. The board shows
-  // a draw as a defeat. Without a shown result, the duel was called off, or lost because the player left.
+  // Returns a matcher for the server's results that agree with what `playDuel` has returned. Without a shown
+  // result, the duel was called off, or lost because the player left.
   static testing::Matcher<std::string> agreesWith(const std::string& shownResult) {
     if (shownResult.empty()) return testing::AnyOf("NOT_STARTED", "P1_GONE");
     if (shownResult == "VICTORY") return "P1_VICTORY";
-    return testing::AnyOf("P2_VICTORY", "DRAW");
+    if (shownResult == "DEFEAT") return "P2_VICTORY";
+    return shownResult;
   }
   // Whether the server's result is that of a duel that wasn't played to its end
   static bool isOfUnfinishedDuel(const std::string& result) { return agreesWith("").Matches(result); }
