@@ -130,8 +130,9 @@ struct LobbyFixture : testing::Test {
       static const std::regex unheard(" of [^\n]+ members |\n[^\n]* chest with [^\n]*");
       return std::regex_replace(text.str(), unheard, " ");
     };
-    // Waits until the client has ended overdue timers. On the server, they end a second earlier.
-    for (int i = 0; i < 200 && known(*client.session).find(" in -") != std::string::npos; ++i) runFrame();
+    // Waits until the client has ended timers that are nearly over. On the server, they end 1.5 s earlier.
+    static const std::regex lastSeconds(" in (-|1sec)");
+    for (int i = 0; i < 300 && std::regex_search(known(*client.session), lastSeconds); ++i) runFrame();
     GameSession next(client.loop.clock, client.language, client.items, news_, log, *clock);
     server->game().runTransaction([&] {
       next.init(server::findOperation("users.fetch_own_data")
