@@ -130,9 +130,10 @@ struct LobbyFixture : testing::Test {
       static const std::regex unheard(" of [^\n]+ members |\n[^\n]* chest with [^\n]*");
       return std::regex_replace(text.str(), unheard, " ");
     };
-    // Waits until the client has ended timers that are nearly over. On the server, they end 1.5 s earlier.
-    static const std::regex lastSeconds(" in (-|1sec)");
-    for (int i = 0; i < 300 && std::regex_search(known(*client.session), lastSeconds); ++i) runFrame();
+    // Waits until the client has ended timers that are nearly over. The server ends them up to 2.5 s earlier,
+    // because it tolerates clocks that are 1.5 s ahead, and the client's may be a second late.
+    static const std::regex lastSeconds(" in (-|[12]sec)");
+    for (int i = 0; i < 400 && std::regex_search(known(*client.session), lastSeconds); ++i) runFrame();
     GameSession next(client.loop.clock, client.language, client.items, news_, log, *clock);
     server->game().runTransaction([&] {
       next.init(server::findOperation("users.fetch_own_data")
