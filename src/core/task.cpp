@@ -18,8 +18,12 @@ struct Task::Entry {
 void Task::add(std::string name, Kind kind, Job job, double delay, double duration) {
   stop(name);  // a new job replaces the old one of the same name
   const double start = clock_.now() + delay;
-  const auto entry =
-      std::make_shared<Entry>(Entry{std::move(name), kind, std::move(job), delay, start, duration});
+  const auto entry = std::make_shared<Entry>(Entry{.name = std::move(name),
+                                                   .kind = kind,
+                                                   .job = std::move(job),
+                                                   .delay = delay,
+                                                   .start = start,
+                                                   .duration = duration});
   jobs_.push_back(entry);
 
   const bool isDue = clock_.now() >= start;

@@ -922,7 +922,7 @@ TEST_F(ArenaTest, acceptedArenaOfferLeadsToADuelForTheBet) {
   EXPECT_TRUE(waitUntil([&] { return boris->coins() == coins - lowestBet; }));
 }
 
-// Boris stays in the top league when his rating falls, but can't enter the arena.
+// The arena is locked for players with a rating below 2500, even though they stay in the top league.
 TEST_F(ArenaTest, offerIsNotAnnouncedToPlayersWhoseArenaIsLocked) {
   const std::uint32_t rating = boris->user().rating();
   boris->user().adjustRating(2499);

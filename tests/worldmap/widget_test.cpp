@@ -457,7 +457,7 @@ struct WarView : GuiFixture {
   }
   // Returns where the middle of a cell is shown while (8, 8) is in the middle of the display.
   static Point shownAt(core::OffsetCoord cell) {
-    constexpr double scale = 0.6;  // of a map of this size on this display
+    constexpr double scale = 0.6;  // the smallest, since the map is larger than the display
     return Point{400, 300} + (centerOf(cell) - centerOf({8, 8})) * scale;
   }
   std::vector<std::uint32_t> picture() { return pictureOf(application, *widget); }

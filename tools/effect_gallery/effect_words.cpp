@@ -142,7 +142,8 @@ std::vector<std::string> describe(const std::vector<Entity*>& effects, runtime::
 
 void addMissingPictures(const std::vector<std::string>& others, std::vector<std::string>& lines) {
   for (const std::string& other : others) {
-    // What comes before the first number, such as "<fireball" of "<fireball0010> 100 x 100 at 510, 210"
+    // The line up to its first digit, such as "<fireball" for "<fireball0010> 100 x 100 at 510, 210". This is
+    // the same for all pictures of an animation.
     const std::string picture = other.substr(0, other.find_first_of("0123456789"));
     const auto showsPicture = [&](const std::string& line) { return line.starts_with(picture); };
     const bool isMissing = std::ranges::none_of(lines, showsPicture);

@@ -252,7 +252,8 @@ const Samples screenSamples = {
      [](SampleLobby& lobby) {
        const InventoryCard& card = *lobby.session.user.inventoryCard("c_red_alchemist");
        Screen_CardUpgrade& screen = lobby.screens.get<Screen_CardUpgrade>();
-       screen.fillup(lobby.icons, lobby.session.server_vars, card, cardUpgrade(lobby.session, card));
+       const CardUpgrade noUpgrade = cardUpgrade(lobby.session, card);  // the card has its highest level
+       screen.fillup(lobby.icons, lobby.session.server_vars, card, noUpgrade);
        hideVideos({&screen.btn_catalysts_rewads, &screen.btn_scrolls_rewads});
        screen.setBalances(12345, 12345);
      }},

@@ -4,7 +4,7 @@
 
 namespace lobby {
 
-// `open_editor` is empty if the editor can be opened at once.
+// Asks whether to open the deck editor. `open_editor` then opens it; if that is empty, it is opened here.
 static void offerEditor(Client& client, const std::string& question, std::function<void()> open_editor) {
   const auto on_answer = [&client, open_editor = std::move(open_editor)](bool yes) {
     if (!yes) return;

@@ -1,6 +1,5 @@
 #include "lobby/cards/card_upgrade.h"
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "lobby/cards/answers.h"
@@ -20,19 +19,18 @@ namespace {
 // Blocks input for this time and then calls `on_end`. If the session ends, input is released without the
 // call.
 void pause(Client& client, double seconds, std::function<void()> on_end) {
-  double end = client.loop.clock.now() + seconds;
   const std::weak_ptr<GameSession> session = client.session;
-  // Called in each frame until it returns false
-  client.loop.task.runEachFrame([&client, seconds, end, session, on_end = std::move(on_end),
-                                 input_block = client.application.stage.blockInput()]() mutable {
+  // Called in each frame until it returns false. `progress` reaches 1 after these seconds.
+  const auto wait = [session, on_end = std::move(on_end),
+                     input_block = client.application.stage.blockInput()](double progress) mutable {
     if (session.expired()) return false;
-    const double now = client.loop.clock.now();
-    end = std::min(end, now + seconds);  // the clock may have been set back
-    if (now < end) return true;
+    const bool is_over = progress == 1;
+    if (!is_over) return true;
     input_block.reset();
     on_end();
     return false;
-  });
+  };
+  client.loop.task.process(wait, seconds);
 }
 
 Metric::Id metricOfLevelChange(bool is_unit, bool is_downgrade) {

@@ -102,8 +102,10 @@ void Screen_WarlockEvent::callAfter(double seconds, std::function<void()> step) 
 
 void Screen_WarlockEvent::update(std::uint32_t catalysts) {
   const core::GameClock& clock = gui.loop.clock;
-  // The clock may have been set back.
-  if (next_step_) next_step_->time = std::min(next_step_->time, clock.now() + next_step_->delay);
+  if (next_step_) {
+    const double latest_time = clock.now() + next_step_->delay;
+    next_step_->time = std::min(next_step_->time, latest_time);  // the clock may have been set back
+  }
   const bool is_step_due = next_step_ && clock.now() >= next_step_->time;
   if (is_step_due) {
     const std::function<void()> step = next_step_->call;
