@@ -214,7 +214,8 @@ TEST(AllItemsDatabase, itemTextsContainTheAmountsOfTheLogin) {
   EXPECT_EQ(items.find("vip_1")->name, "3 days");
   EXPECT_EQ(russianItems.find("vip_1")->name, "3 дня");
   EXPECT_THAT(items.find("vip_1")->description, HasSubstr("Duel rewards +20%;"));
-  EXPECT_EQ(items.find("bld_clanhall")->description, "Create a clan, or find one for 100 coins");
+  EXPECT_EQ(items.find("bld_clanhall")->description,
+            "Find a clan for 100 coins, or create one with a VIP account");
   EXPECT_EQ(items.find("mrank_3")->description, "The rank 'Knight' increases all income in coins by 6%.");
 }
 

@@ -89,7 +89,7 @@ void ClanTreasury::onDonated(std::uint32_t coins, const Record& answer) {
   const auto show_bonus = [this, bonus_coins] { showTreasuryBonus(bonus_coins); };
   showCollectedResources(
       client_,
-      client_.language.tr("Клан благодарит вас за взнос очками чести.",
+      client_.language.tr("Клан благодарит вас за взнос и дарит очки чести.",
                           "The clan thanks you for your donation with these honor points."),
       ResourceType::HONOR, honor_gain, /*on_close=*/show_bonus);
 }

@@ -91,7 +91,7 @@ class ItemTexts {
     return language_.trCount(minutes, minutes_ru, minutes_en);
   }
 
-  // "Create a clan, or find one for 100 coins"
+  // "Find a clan for 100 coins, or create one with a VIP account"
   void setClanHall() {
     const std::string search_price =
         core::FormatVerbalPrice(language_, CurrencyType::CURRENCY_COINS, variables_.CLAN_SEARCH_PRICE,
