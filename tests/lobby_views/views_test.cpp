@@ -65,6 +65,8 @@ TEST(Buildings, ClanBuildingsAreUpgradedByTheLeaderUpToTheCitadelsLevel) {
 
   clan.leader_qvuid = "se@vera";
   EXPECT_FALSE(canUpgrade("bld_clanmasonry")) << "the player no longer leads the clan";
+  EXPECT_EQ(dialog.textField("lbl_error").text(), "Only the clan's leader can upgrade buildings.");
+  EXPECT_FALSE(dialog.displayObject("wg_upgrade_time").visible) << "clans don't wait for upgrades";
 }
 
 TEST(Buildings, ShownReasonAgainstAnUpgradeSaysWhatHelps) {
@@ -86,10 +88,18 @@ TEST(Buildings, ShownReasonAgainstAnUpgradeSaysWhatHelps) {
   newClan.putNewInventoryBuilding(*lobby.session.items.find<lobby::InventoryBuildingSKU>("bld_clancitadel"));
   EXPECT_EQ(shownReason(newClan.inventoryBuilding("bld_clancitadel"), &newClan), "Altar level 1 required.");
 
-  const lobby::User& player = lobby.session.user;
+  lobby::User& player = lobby.session.user;
   player.inventoryBuilding("bld_castle")->setLevel(2);
   EXPECT_EQ(shownReason(player.inventoryBuilding("bld_clanhall"), /*clan=*/nullptr), "")
       << "the clan hall has reached its highest level";
+
+  lobby::InventoryBuilding* forge = player.inventoryBuilding("bld_smith");
+  forge->setLevel(0);  // shown as 1
+  player.adjustLeague(lobby::LeagueType::NOVICES);
+  EXPECT_EQ(shownReason(forge, /*clan=*/nullptr), "Level 2 is for the Silver League.");
+  EXPECT_TRUE(dialog.btn_upgrade.enabled());
+  player.adjustLeague(lobby::LeagueType::EXPERIENCED);
+  EXPECT_EQ(shownReason(forge, /*clan=*/nullptr), "") << "the player has entered the Silver League";
 }
 
 TEST(Ranking, OnlyTheFirstPageOfTheRankingHighlightsTheBestThree) {

@@ -41,7 +41,9 @@ class Dialog_BuildingInfo : public Symbol {
  private:
   std::optional<std::uint32_t> upgrade_price_;
   TextField &lbl_name_ = child("lbl_name"), &lbl_level_ = child("lbl_level"), &lbl_desc_ = child("lbl_desc"),
-            &lbl_error_ = child("lbl_error"), &lbl_upgrade_coins_ = child("lbl_upgrade_coins");
+            &lbl_error_ = child("lbl_error"), &lbl_upgrade_coins_ = child("lbl_upgrade_coins"),
+            &lbl_upgrade_time_ = child("wg_upgrade_time.lbl_upgrade_time");
+  DisplayObject& wg_upgrade_time_ = child("wg_upgrade_time");
 };
 
 // The message that is shown after the player has built the building
