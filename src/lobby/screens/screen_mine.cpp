@@ -74,8 +74,8 @@ Symbol& Screen_Mine::addRow(std::size_t level, std::uint32_t worker_effect) {
   Symbol& row = wg_rows_.make<Symbol>(gui, "asset_mc_miners_row");
   row.textField("lbl_level").setText(gui.language.tr("Ур. %1", "Lvl. %1", {level}));
   row.textField("lbl_header")
-      .setText(gui.language.tr("Каждый занятый слот дает +%1% к выработке",
-                               "Each occupied slot adds %1% to the production", {worker_effect}));
+      .setText(gui.language.tr("Каждый занятый слот дает +%1%, сумма округляется вниз",
+                               "Each occupied slot adds %1%; the total is rounded down", {worker_effect}));
 
   const std::array<MinerSlot, slots_per_row> slots = row.children("wg_slot");
   for (const MinerSlot& slot : slots) {
@@ -124,21 +124,18 @@ void Screen_Mine::assignMiner(const GameSession& session, std::size_t slot_idx) 
   updateEstimatedMinings(session);
 }
 
-// Shows the mine's load, which depends on its workers.
+// Shows the mine's load, which depends on its workers. While the mine is working, this is the load to come.
 void Screen_Mine::updateEstimatedMinings(const GameSession& session) {
   const std::uint32_t load = session.mineReward(mine(session));
   lbl_mined_value_.setText(core::FormatPrice(load));
 }
 
-// While the mine is working, shows the time until its load is ready. Then shows the load, and the button that
-// collects it.
+// While the mine is working, shows the time until its load is ready. Then shows the button that collects it.
 void Screen_Mine::update(const GameSession& session) {
   const InventoryBuildingMine& building = mine(session);
   const bool is_working = building.regenerating();
   lbl_timer_.visible = is_working;
   wg_clock_icon_.visible = is_working;
-  wg_icon_.visible = !is_working;
-  lbl_mined_value_.visible = !is_working;
   btn_collect.visible = !is_working;
   if (!is_working) return;
 

@@ -44,7 +44,6 @@ class Screen_Mine : public Screen {
   AssignMiner on_assign_miner_click_fn_;
 
   runtime::Image& wg_image_ = child("wg_image");
-  DisplayObject& wg_icon_ = child("wg_icon");  // of the resource
   TextField& lbl_mined_value_ = child("lbl_mined_value");
   DisplayObject& wg_clock_icon_ = child("wg_clock_icon");
   TextField& lbl_timer_ = child("lbl_timer");
