@@ -335,6 +335,11 @@ const Samples dialogSamples = {
        lobby.dialogs.get<Dialog_Chestkeys>().fillup(/*chestkeys=*/6, /*speedup_price=*/2,
                                                     /*friends_can_be_asked=*/true);
      }},
+    {"dlg_chestkeys.too_few",
+     [](SampleLobby& lobby) {
+       lobby.dialogs.get<Dialog_Chestkeys>().fillup(/*chestkeys=*/1, /*speedup_price=*/2,
+                                                    /*friends_can_be_asked=*/false);
+     }},
     {"dlg_recipe",
      [](SampleLobby& lobby) {
        const auto& items = lobby.session.items;
