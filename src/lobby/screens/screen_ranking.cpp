@@ -103,7 +103,7 @@ std::string Screen_Ranking::positionText(const std::string& own_qvuid) const {
   }
   if (shows_clans) {
     return std::string(
-        language.tr("Очки клана зарабатываются в войнах", "Clan points are earned in clan wars"));
+        language.tr("Очки клана за войны этого сезона", "Clan points from this season's wars"));
   }
 
   const auto own = std::ranges::find(bound_table_data_, own_qvuid, &ScoreTableEntry::qvuid);
