@@ -96,6 +96,23 @@ TEST_F(EventsTest, eachWeeklyEventIsOpenedFromTheHomeScreen) {
   EXPECT_TRUE(waitForScreen<Screen_WarlockEvent>(*device));
 }
 
+// The home screen has no room for all notifications.
+TEST_F(EventsTest, anEventMakesRoomForAQuestUntilTheNextAttempt) {
+  startEvent("GOBLINS");
+  const NotificationBar& bar = client().screens.get<Screen_Lobby>().notification_bar;
+  const std::vector<std::string> withEvent = bar.shownNotifications();
+  EXPECT_THAT(withEvent, testing::Contains("GOBLINS"));
+
+  const double inAMinute = client().loop.clock.now() + 60;
+  user().resetWeeklyEventCooldown(/*nextAttempt=*/inAMinute);
+  wait(50ms);
+  EXPECT_THAT(bar.shownNotifications(), testing::Not(testing::Contains("GOBLINS")));
+  EXPECT_THAT(bar.shownNotifications(), testing::SizeIs(withEvent.size()));
+
+  wait(61s);
+  EXPECT_EQ(bar.shownNotifications(), withEvent);
+}
+
 constexpr OffsetCoord emptyCell{30, 30};
 
 // Returns the saved cells of a world map on which this many cells are explored. Nothing is left in them, but

@@ -16,7 +16,7 @@ class LobbyNotification {
  public:
   enum class State {
     shown,
-    urgent,   // has priority if there is too little room: a reward, or an event of a few days
+    urgent,   // has priority if there is too little room: a reward, or an event that can be played now
     hidden,   // not shown, but may be shown later
     finished  // removed until the next login or update of the session
   };

@@ -74,12 +74,14 @@ void updateSecretChestIcon(const GameSession& session, Symbol& icon) {
   if (is_locked) showTimer(session, icon, *session.login->secret_chest_unlock_time);
 }
 
-// The notification of a weekly event is hidden while the player can't take part.
+// The notification of a weekly event is hidden once the player has won everything. It only has priority while
+// an attempt is possible, since it would hide others during the wait for the next one.
 State stateOfWeeklyEvent(GameSession& session, const char* type) {
   const WeeklyEvent* event = session.active_weeklyevent();
   const bool is_active = event && event->type == type;
   if (!is_active) return State::finished;
-  return session.user.canParticipateInEvent(type) ? State::urgent : State::hidden;
+  if (!session.user.canParticipateInEvent(type)) return State::hidden;
+  return session.user.weeklyEventAttemptAllowed() ? State::urgent : State::shown;
 }
 
 void updateWeeklyEventIcon(GameSession& session, Symbol& icon) {
