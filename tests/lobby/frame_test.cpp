@@ -447,6 +447,26 @@ TEST_F(FrameTest, EachAchievementIsRewardedOnce) {
       << "collected rewards shouldn't be offered again";
 }
 
+// Badges are in the first row of the second page. The player has earned one, and nothing else.
+TEST_F(FrameTest, AchievementsOpenOnThePageThatHasAReward) {
+  restartServerWith([](Record& settings) {
+    constexpr std::uint32_t duelistBadge = 1 << 12;
+    settings["players"]["new"]["user"]["achievements"] = duelistBadge;
+  });
+  logIn("Android");
+  client->navigator.showAchievements(device->user());
+  const auto& dialog = client->dialogs.get<Dialog_Achievements>();
+  const runtime::TextField& titleOfFirstRow = dialog.textField("wg_row1.lbl_category");
+  EXPECT_EQ(titleOfFirstRow.text(), "Badges");
+
+  click(dialog.button("wg_row1.btn_collect"));
+  ASSERT_TRUE(waitForDialog<Dialog_CollectedResources>(*device));
+  wait(1s);
+  click(client->dialogs.get<Dialog_CollectedResources>().btn_close);
+  wait(1s);
+  EXPECT_EQ(titleOfFirstRow.text(), "Badges") << "collecting the last reward shouldn't change the page";
+}
+
 // The achievements of the lowest tier are called pennants. They are in the first row of the list.
 TEST_F(FrameTest, NewAchievementsUpdateTheirOpenListButNoOtherView) {
   logIn("Android");

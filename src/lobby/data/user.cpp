@@ -260,16 +260,16 @@ void User::putTrophy(std::unique_ptr<InventoryTrophy> trophy) {
   ++stats.trophies_got;
 }
 
-bool User::hasUnreceivedAchievements() const {
+std::optional<std::uint32_t> User::firstUnreceivedAchievement() const {
   for (std::uint32_t bit = 0; bit < AchievementsSet::ACHIEVEMENTS_NUM; ++bit) {
     const std::uint32_t mask_of_achievement = 1u << bit;
     const bool is_earned = achmask_ & mask_of_achievement;
     if (!is_earned) continue;
     // Players own an item for each reward that they have collected.
     const bool is_collected = inventoryGenericItem(AchievementsSet::rewardOf(bit));
-    if (!is_collected) return true;
+    if (!is_collected) return bit;
   }
-  return false;
+  return std::nullopt;
 }
 
 }  // namespace lobby

@@ -106,7 +106,9 @@ class User : public NamedResources, public ItemOwner, public DeckOwner, public U
   // Achievements
   std::uint32_t achievementsMask() const { return achmask_; }
   void adjustAchievements(std::uint32_t mask) { achmask_ = mask; }
-  bool hasUnreceivedAchievements() const;  // whether the player can collect the reward of an achievement
+  // The first achievement whose reward the player can collect, as a bit of the mask; not set if there is none
+  std::optional<std::uint32_t> firstUnreceivedAchievement() const;
+  bool hasUnreceivedAchievements() const { return firstUnreceivedAchievement().has_value(); }
 
  private:
   // Called by `init`

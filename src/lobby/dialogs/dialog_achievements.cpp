@@ -29,7 +29,21 @@ void Dialog_Achievements::fillup(const User& player, const GameSession& session,
   player_ = &player;
   session_ = &session;
   on_collect_click_fn_ = std::move(on_collect_click_fn);
-  pages_.open(pages_.pageOnStage());  // calls showPage
+
+  // If the dialog is open already, such as after a reward was collected, the player stays on the same page.
+  const bool is_opening = !stage();
+  const int page = is_opening ? firstPageWithReward() : pages_.pageOnStage();
+  pages_.open(page);  // calls showPage
+}
+
+bool Dialog_Achievements::isOwn() const { return player_->qvuid() == session_->user.qvuid(); }
+
+// Returns the first page on which the player can collect a reward, or page 0 if there is no reward.
+int Dialog_Achievements::firstPageWithReward() const {
+  const std::optional<std::uint32_t> achievement = player_->firstUnreceivedAchievement();
+  if (!isOwn() || !achievement) return 0;
+  constexpr std::uint32_t achievements_per_page = AchievementsSet::COLUMNS * AchievementsSet::TIERS;
+  return static_cast<int>(*achievement / achievements_per_page);
 }
 
 void Dialog_Achievements::disableRewardButton(std::size_t button_idx) {
@@ -52,7 +66,7 @@ void Dialog_Achievements::showRow(std::uint32_t page, std::uint32_t tier) {
   const core::Text& row_title = AchievementsSet::row_titles[uncollected.row_index];
   row.lbl_category.setText(runtime::capitalized(gui.language.tr(row_title)));  // such as "Pennants"
 
-  const bool is_own = player_->qvuid() == session_->user.qvuid();
+  const bool is_own = isOwn();
   uncollected.columns.clear();
   for (std::uint32_t column = 0; column < AchievementsSet::COLUMNS; ++column) {
     const std::uint32_t category = page * AchievementsSet::COLUMNS + column;

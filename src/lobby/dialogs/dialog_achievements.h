@@ -41,6 +41,8 @@ class Dialog_Achievements : public Symbol {
     std::array<Symbol*, 4> slots = row.children("wg_slot");
     Rewards uncollected = {};
   };
+  bool isOwn() const;
+  int firstPageWithReward() const;
   void showPage(std::uint32_t page);
   void showRow(std::uint32_t page, std::uint32_t tier);
   void showReward(Row& row);
