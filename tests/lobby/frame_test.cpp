@@ -523,7 +523,7 @@ TEST_F(PlayerLookupTest, PlayerLookupOnlyShowsWhatIsPublic) {
       << "balances of others are private";
 }
 
-TEST_F(PlayerLookupTest, SecondLookupOfAPlayerNeedsNoServer) {
+TEST_F(PlayerLookupTest, ALookupWithinHalfAMinuteNeedsNoServer) {
   lookUpMarta();
   ASSERT_TRUE(waitForDialog<Dialog_PlayerLookup>(*device));
   click(client->dialogs.get<Dialog_PlayerLookup>().btn_close);
@@ -532,6 +532,20 @@ TEST_F(PlayerLookupTest, SecondLookupOfAPlayerNeedsNoServer) {
   stopServer();
   lookUpMarta();
   EXPECT_TRUE(dialogIsOpen<Dialog_PlayerLookup>(*device)) << "the player's data should come from the cache";
+}
+
+TEST_F(PlayerLookupTest, ALaterLookupShowsWhatHasChanged) {
+  lookUpMarta();
+  ASSERT_TRUE(waitForDialog<Dialog_PlayerLookup>(*device));
+  closeDialogs(*device);
+  closeGame(*devices.front());  // Marta's
+  editPlayerOnServer(martasId, [](server::Player& marta) { marta.user()["clan_tag"] = nullptr; });
+
+  wait(30s);
+  lookUpMarta();
+  ASSERT_TRUE(waitForDialog<Dialog_PlayerLookup>(*device));
+  const auto& dialog = client->dialogs.get<Dialog_PlayerLookup>();
+  EXPECT_FALSE(dialog.displayObject("wg_clan").visible) << "Marta has left her clan";
 }
 
 TEST_F(FrameTest, PlayerLookupEndsWithoutADialogForUnknownPlayers) {

@@ -20,7 +20,7 @@ ClanSearch::ClanSearch(Client& client) : client_(client) {
   client.navigator.showClanSearch = [this] { showClanSearch(); };
   client.navigator.actuallyJoinClan = [this](const std::string& tag) { actuallyJoinClan(tag); };
   client.navigator.fetchAndShowClanInfo = [this](const std::string& tag) {
-    fetchClanUnlessCached(client_, tag, [this](const Clan& clan) { showClanInfo(clan); });
+    fetchClan(client_, tag, [this](const Clan& clan) { showClanInfo(clan); });
   };
 }
 

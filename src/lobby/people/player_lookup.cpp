@@ -46,6 +46,10 @@ User* PlayerLookup::cachedPlayer(const std::string& qvuid) const {
 
   const auto found = session.cached_users.find(qvuid);
   if (found == session.cached_users.end()) return nullptr;
+  constexpr double longest_age = 30;  // seconds
+  const bool is_outdated = client_.loop.clock.exceeded(fetch_times_.at(qvuid), longest_age);
+  if (is_outdated) return nullptr;
+
   User& player = *found->second;
   const bool is_clan_missing = player.clanTag && !session.cachedClan(*player.clanTag);
   if (is_clan_missing) return nullptr;
@@ -67,6 +71,7 @@ User& PlayerLookup::readAndCache(const std::string& qvuid, const Record& answer)
 
   std::unique_ptr<User>& cached_user = session.cached_users[qvuid];
   cached_user = std::move(player);
+  fetch_times_[qvuid] = client_.loop.clock.now();
   return *cached_user;
 }
 

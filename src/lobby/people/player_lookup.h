@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <string>
 
 #include "runtime/done.h"
@@ -16,7 +17,8 @@ class PlayerLookup {
  public:
   explicit PlayerLookup(Client& client);
 
-  // Fetches players who aren't cached yet. `on_close` is called at once if there is no such player.
+  // Fetches players unless they have just been fetched. `on_close` is called at once if there is no such
+  // player.
   void fetchAndShowPlayerLookup(const std::string& qvuid, runtime::Done on_close);
 
  private:
@@ -26,6 +28,7 @@ class PlayerLookup {
   void kick(const std::string& qvuid, const runtime::Done& on_close);
 
   Client& client_;
+  std::map<std::string, double> fetch_times_;  // of cached players, by id; in seconds of the game clock
 };
 
 }  // namespace lobby
