@@ -345,6 +345,31 @@ TEST_F(ClansTest, MembersWhoReturnToTheirClanReceiveItsChat) {
   EXPECT_TRUE(waitForText(*otto, "Welcome back!"));
 }
 
+TEST_F(ClansTest, TheChatForgetsTheFormerClan) {
+  annaCreatesClan();
+  ottoJoinsClan();
+  anna->client->server.transport->serverPublish("/chat/Night Owls/say", {{"text", "Welcome!"}});
+  wait(1s);
+  ottoOpensClanChat();
+  Dialog_Chat& chat = otto->client->dialogs.get<Dialog_Chat>();
+  ASSERT_TRUE(findText(chat, "Welcome!"));
+  const runtime::TextField* author = findText(chat, anna->user().personalData().name);
+  const auto& header = dynamic_cast<const gui::Symbol&>(*author->parent());
+  tapAndWait(otto, header.button("btn_reply"));
+  EXPECT_TRUE(chat.replyingTo());
+  chat.lbl_text.setText("Anna is always late");
+  closeDialogs(*otto);
+  ottoLeavesClan();
+
+  ottoSearchesClan("Green Oath");
+  tapAndWait(otto, "JOIN");
+  tapAndWait(otto, "OK");
+  ottoOpensClanChat();
+  EXPECT_FALSE(findText(chat, "Welcome!"));
+  EXPECT_FALSE(chat.replyingTo());
+  EXPECT_EQ(chat.lbl_text.text(), "");
+}
+
 // Anna, who leads the clan, hasn't played for two weeks.
 TEST_F(ClansTest, MembersCanReplaceAnAbsentLeader) {
   annaCreatesClan();

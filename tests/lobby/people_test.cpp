@@ -125,6 +125,10 @@ struct PeoplePlay : LobbyFixture {
     click(device, buttonBeside(device, name, "btn_mute"));
     confirm(device);
   }
+  // Whether an exclamation mark shows that a tab has new lines. `number`: from 1, the leftmost one
+  static bool isMarked(const Device& device, int number) {
+    return chatOf(device).displayObject("wg_exclamations.wg_exclamation" + std::to_string(number)).alpha > 0;
+  }
   void openAllPlayersTab(Device& device) { click(device, *chatOf(device).btn_tabs[0]); }
   void openClanTab(Device& device) { click(device, *chatOf(device).btn_tabs[1]); }
   void openBlockedPlayersTab(Device& device) {
@@ -166,7 +170,9 @@ TEST_F(PeoplePlay, LinesOfABlockedPlayerAreHiddenUntilUnblocking) {
   startReplyingTo(ben, "anna");
   say(ben, "Hi!");
 
+  startReplyingTo(anna, "ben");
   block(anna, "ben");
+  EXPECT_FALSE(chatOf(anna).replyingTo()) << "the button that ends the reply is hidden now";
   EXPECT_TRUE(chatShows(anna, "ben [banned]"));
   EXPECT_FALSE(chatShows(anna, "Reply to anna: Hi!"));
   say(ben, "Can you hear me?");
@@ -252,6 +258,41 @@ TEST_F(PeoplePlay, UnsentChatTextOnlyReturnsInItsOwnTab) {
   EXPECT_EQ(chatInput(anna), "Our secret plan");
   chatOf(anna).setActiveTab(Dialog_Chat::CHAT_GLOBAL);
   EXPECT_EQ(chatInput(anna), "");
+}
+
+// Otherwise, a line for the clan could reach everybody.
+TEST_F(PeoplePlay, ChatTextThatWasntSentStaysInItsTab) {
+  Device& anna = logIn("anna");
+  openChat(anna);
+  openClanTab(anna);
+  chatOf(anna).lbl_text.setText("Our secret plan");
+  closeDialogs(anna);
+
+  openChat(anna);
+  EXPECT_EQ(chatInput(anna), "") << "the chat opens with the tab for all players";
+  openClanTab(anna);
+  EXPECT_EQ(chatInput(anna), "Our secret plan");
+}
+
+// Anna and Ben are in the same clan. He writes to all players and to the clan, before Anna first opens the
+// chat and after she has read the clan's lines.
+TEST_F(PeoplePlay, TheChatMarksTheClansTabWhenItOpensWithNewLines) {
+  Device &anna = logIn("anna"), &ben = logIn("ben");
+  constexpr int allPlayersTab = 1, clanTab = 2;
+  openChat(ben);
+  for (const char* text : {"Good morning", "Good evening"}) {
+    openAllPlayersTab(ben);
+    say(ben, text);
+    openClanTab(ben);
+    say(ben, text);
+
+    openChat(anna);
+    EXPECT_TRUE(isMarked(anna, clanTab)) << text;
+    EXPECT_FALSE(isMarked(anna, allPlayersTab)) << "this tab is open";
+    openClanTab(anna);
+    EXPECT_FALSE(isMarked(anna, clanTab));
+    closeDialogs(anna);
+  }
 }
 
 // The server receives the line, but only answers after 12 s. The client gives up after 10 s, and sends the

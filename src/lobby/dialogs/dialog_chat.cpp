@@ -52,7 +52,7 @@ void Dialog_Chat::setActiveTab(Tab tab) {
     Channel& previous = *channels_[*active_tab_];
     previous.scroll_ctrl.removeScrollControll();
     lists_->removeChild(*previous.wg_list);
-    hideReturnedText();
+    previous.typed_text = lbl_text.text();  // so that a line for the clan can't reach everybody
   }
 
   active_tab_ = tab;
@@ -61,13 +61,14 @@ void Dialog_Chat::setActiveTab(Tab tab) {
   channel.scroll_ctrl.addScrollControl(*channel.wg_list, *lists_);
   showLatest();
   showReply();
-  showReturnedText();
+  lbl_text.setText(channel.typed_text);
   markAsRead(channel);
   orderTabs();
 }
 
-// Shows the tab's exclamation mark until the player opens the tab.
-void Dialog_Chat::markAsNew(Channel& channel) {
+void Dialog_Chat::markAsNew(Tab tab) {
+  if (tab == active_tab_) return;
+  Channel& channel = *channels_.at(tab);
   channel.has_new_messages = true;
   channel.wg_exclamation->alpha = 1;
 }
@@ -123,24 +124,11 @@ void Dialog_Chat::enableInput(bool on) {
 }
 
 void Dialog_Chat::returnText(Tab tab, const std::string& text) {
-  channels_.at(tab)->returned_text = text;
-  if (tab == active_tab_) showReturnedText();
-}
-
-void Dialog_Chat::showReturnedText() {
-  const Channel& channel = *channels_[*active_tab_];
-  if (lbl_text.text().empty()) lbl_text.setText(channel.returned_text);
-}
-
-// Called when the player leaves the tab. A text that the player has changed stays in the input field, as
-// others do.
-void Dialog_Chat::hideReturnedText() {
-  std::string& returned_text = channels_[*active_tab_]->returned_text;
-  const bool is_unchanged = lbl_text.text() == returned_text;
-  if (is_unchanged) {
-    lbl_text.setText("");
+  if (tab == active_tab_) {
+    if (lbl_text.text().empty()) lbl_text.setText(text);
   } else {
-    returned_text.clear();
+    std::string& typed_text = channels_.at(tab)->typed_text;
+    if (typed_text.empty()) typed_text = text;
   }
 }
 
@@ -148,7 +136,9 @@ void Dialog_Chat::hideReturnedText() {
 
 std::optional<std::string> Dialog_Chat::replyingTo() const {
   if (!active_tab_) return {};
-  return channels_[*active_tab_]->replying_to;
+  const std::optional<ChatMessage>& message = channels_[*active_tab_]->replying_to;
+  if (!message) return {};
+  return message->name;
 }
 
 // Shows above the input field to whom the player is replying, if anybody.
@@ -185,19 +175,18 @@ void Dialog_Chat::onNewMessage(Tab tab, const ChatMessage& message) {
   if (tab == active_tab_) {
     showLatest(/*animated=*/true);
   } else {
-    markAsNew(channel);
+    markAsNew(tab);
   }
 }
 
-void Dialog_Chat::clear() {
-  for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS, CHAT_BANLIST}) {
-    fillupHistory(tab, {});
-    Channel& channel = *channels_[tab];
-    channel.replying_to.reset();
-    channel.returned_text.clear();
-    channel.has_new_messages = false;
-    channel.wg_exclamation->alpha = 0;
-  }
+void Dialog_Chat::clear(Tab tab) {
+  fillupHistory(tab, {});
+  Channel& channel = *channels_.at(tab);
+  channel.replying_to.reset();
+  channel.typed_text.clear();
+  channel.has_new_messages = false;
+  channel.wg_exclamation->alpha = 0;
+  if (tab != active_tab_) return;
   lbl_text.setText("");
   showReply();  // hides the line, since there is nobody to reply to
 }
@@ -237,19 +226,19 @@ ChatBlock::Handlers Dialog_Chat::handlersFor(Channel& channel, const ChatMessage
   if (is_banned_player) {
     handlers.btn_reply = [this, qvuid = message.qvuid] { handlers_.on_unban_player_click_fn(qvuid); };
   } else {
-    handlers.btn_reply = [this, &channel, name = message.name] { toggleReply(channel, name); };
+    handlers.btn_reply = [this, &channel, message] { toggleReply(channel, message); };
   }
   return handlers;
 }
 
 // Called when the player taps the button for replying. The next message replies to this player; a second tap
 // cancels that.
-void Dialog_Chat::toggleReply(Channel& channel, const std::string& name) {
-  const bool is_already_replying = channel.replying_to == name;
+void Dialog_Chat::toggleReply(Channel& channel, const ChatMessage& message) {
+  const bool is_already_replying = channel.replying_to && channel.replying_to->qvuid == message.qvuid;
   if (is_already_replying) {
     channel.replying_to.reset();
   } else {
-    channel.replying_to = name;
+    channel.replying_to = message;
   }
   showReply();
 }
@@ -271,8 +260,13 @@ void Dialog_Chat::dropOldest(Channel& channel) {
 }
 
 void Dialog_Chat::affectBannedUserMessage(Tab tab, const std::string& qvuid) {
+  Channel& channel = *channels_.at(tab);
+  const bool is_replying_to_player = channel.replying_to && channel.replying_to->qvuid == qvuid;
+  if (is_replying_to_player) channel.replying_to.reset();
+  showReply();
+
   double top = 0;
-  for (const auto& block : channels_.at(tab)->blocks) {
+  for (const auto& block : channel.blocks) {
     const bool is_from_banned_player = block->message().qvuid == qvuid;
     if (is_from_banned_player && !block->isBanned()) block->showAsBanned();
     block->y = top;  // the blocks above may have become lower

@@ -43,13 +43,13 @@ class Dialog_Chat : public Symbol {
   };
   void fillupBanlist(const std::vector<BannedPlayer>& players);
   void onNewMessage(Tab tab, const ChatMessage& message);
-  // Hides the messages of a player who has been banned.
+  void markAsNew(Tab tab);  // shows an exclamation mark until the player opens the tab, unless it is open
+  // Hides the messages of a player who has been banned, and ends a reply to this player.
   void affectBannedUserMessage(Tab tab, const std::string& qvuid);
-  void clear();  // clears all tabs, for another player
+  void clear(Tab tab);  // for another player or clan; also removes what was typed there
 
   void enableInput(bool on);
-  // Puts a text that couldn't be sent back into the input field, unless the player is writing something else.
-  // The text is only shown while this tab is open, so that other players don't get it by mistake.
+  // Puts a text that couldn't be sent back into the tab's input, unless it contains something else by now.
   void returnText(Tab tab, const std::string& text);
   std::optional<std::string> replyingTo() const;  // the player to whom the active tab replies
 
@@ -66,23 +66,20 @@ class Dialog_Chat : public Symbol {
     ScrollController scroll_ctrl;
     std::shared_ptr<runtime::Container> wg_list = std::make_shared<runtime::Container>();
     std::deque<std::shared_ptr<ChatBlock>> blocks;  // from top to bottom, in `wg_list`
-    std::optional<std::string> replying_to;
-    std::string returned_text;                // see `returnText`
-    bool has_new_messages = false;            // since the player has last opened the tab
-    DisplayObject* wg_exclamation = nullptr;  // marks the tab while it has new messages
+    std::optional<ChatMessage> replying_to;         // a message of the player who is being answered
+    std::string typed_text;                         // is in the input field while the tab is open
+    bool has_new_messages = false;                  // since the player has last opened the tab
+    DisplayObject* wg_exclamation = nullptr;        // marks the tab while it has new messages
   };
-  void markAsNew(Channel& channel);
   void markAsRead(Channel& channel);
   void insert(Channel& channel, const ChatMessage& message);
   void addBlock(Channel& channel, const ChatMessage& message);
   ChatBlock::Handlers handlersFor(Channel& channel, const ChatMessage& message);
-  void toggleReply(Channel& channel, const std::string& name);
+  void toggleReply(Channel& channel, const ChatMessage& message);
   void dropOldest(Channel& channel);
   void orderTabs();
   void showLatest(bool animated = false);
   void showReply();
-  void showReturnedText();
-  void hideReturnedText();
 
   TextField& lbl_empty_ = child("lbl_empty");
   DisplayObject &wg_pad_ = child("wg_pad"), &wg_input_ = child("wg_input");

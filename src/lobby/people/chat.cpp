@@ -35,10 +35,13 @@ void Chat::show() {
   dialog.fillup(client_.session->user.qvuid(), client_.items, dialogHandlers());
   const bool is_in_clan = client_.session->user_clan() != nullptr;
   dialog.btn_tabs[Dialog_Chat::CHAT_CLAN]->setEnabled(is_in_clan);
-  lines_.moveToDialog();
   open(Dialog_Chat::CHAT_GLOBAL);
+  lines_.moveToDialog();
   const auto mark_as_read = [this] { client_.session->unread_chat_message = false; };
-  frame.showModalDialog(dialog, {.onOpen = mark_as_read});
+  // Otherwise, new lines wouldn't mark the tab that was open last.
+  const auto return_to_global = [this] { open(Dialog_Chat::CHAT_GLOBAL); };
+  frame.showModalDialog(dialog,
+                        {.onOpen = mark_as_read, .onClosed = {client_.completion(return_to_global)}});
 }
 
 // What happens when the player clicks on parts of a message, or types

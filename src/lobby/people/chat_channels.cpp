@@ -20,7 +20,7 @@ void ChatChannels::updateSubscriptions() {
   const bool has_clan_changed = channels_[CHAT_CLAN].name != clan;
   if (has_clan_changed) {
     channels_[CHAT_CLAN] = {clan};  // destroys the subscription to the previous clan, which ends it
-    lines_.replace(CHAT_CLAN, {});
+    lines_.clearClan();
   }
   // Subscribes again even to the same clan. If the player has left it and returned, the server has ended the
   // subscription.

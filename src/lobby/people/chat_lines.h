@@ -19,14 +19,20 @@ class ChatLines {
 
   void add(Tab tab, const ChatMessage& line);
   void replace(Tab tab, History lines);
+  void clearClan();     // when the player has left or changed the clan
   void clear();         // for another player, who hasn't opened the chat yet
-  void moveToDialog();  // to be called before the chat is shown
+  void moveToDialog();  // to be called before the chat is shown; marks the tabs that have new lines
   bool areVisible() const;
 
  private:
+  struct Stored {
+    History lines = {};
+    bool has_new = false;  // whether some have been received since the login
+  };
+
   Client& client_;
-  Dialog_Chat* dialog_ = nullptr;       // null until the player opens the chat
-  std::array<History, 3> stored_ = {};  // by tab; empty once there is a dialog
+  Dialog_Chat* dialog_ = nullptr;      // null until the player opens the chat
+  std::array<Stored, 3> stored_ = {};  // by tab; empty once there is a dialog
 };
 
 }  // namespace lobby
