@@ -291,19 +291,50 @@ const TextField* findText(const runtime::Container& container, const std::string
   return nullptr;
 }
 
-// After each new line, the chat scrolls down for some frames.
-TEST_F(Dialogs, ChatShowsItsNewestLineHoweverFastPlayersWrite) {
-  const AllItemsDatabase items(bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json"));
-  auto& chat = dialogs.get<Dialog_Chat>();
-  application.stage.addChild(chat.shared_from_this());
-  chat.fillup("me", items, {});
-  chat.setActiveTab(Dialog_Chat::CHAT_GLOBAL);
-  const auto receiveLine = [&](const std::string& sender, const std::string& text) {
-    constexpr int talk = 0, rank = 0, time = 0;
+// The chat's tab for all players
+struct ChatView : Dialogs {
+  const AllItemsDatabase items{bridge::loadCardDatabase(applicationFolder() / "assets/data/cards.json")};
+  Dialog_Chat& chat = dialogs.get<Dialog_Chat>();
+
+  ChatView() {
+    application.stage.addChild(chat.shared_from_this());
+    chat.fillup("me", items, {});
+    chat.setActiveTab(Dialog_Chat::CHAT_GLOBAL);
+  }
+  void receiveLine(const std::string& sender, const std::string& text) {
+    constexpr int talk = 0, rank = 0;
     const std::string senderId = "se@" + sender;
+    const double time = deviceClock->unixTime();
     chat.onNewMessage(Dialog_Chat::CHAT_GLOBAL,
                       ChatMessage({talk, senderId, sender, rank, time, text}, *deviceClock));
-  };
+  }
+  bool shows(const std::string& text) const { return findText(chat, text) != nullptr; }
+};
+
+// Lines of the same player share a block, which shows the time of the first one.
+TEST_F(ChatView, ChatLinesShowWhenTheyWereSaid) {
+  std::tm newYear{.tm_mday = 1, .tm_year = 2027 - 1900};
+  deviceClock->startedAt = std::mktime(&newYear) * 1000.;  // midnight in the time zone of this machine
+  deviceClock->offset = newYear.tm_gmtoff / 60.;
+  const auto passMinutes = [&](double minutes) { deviceClock->startedAt += minutes * 60000; };
+
+  passMinutes(-2);
+  receiveLine("Ann", "Two minutes left!");
+  EXPECT_TRUE(shows("23:58"));
+  passMinutes(3);
+  receiveLine("Ann", "Happy new year!");
+  EXPECT_TRUE(shows("12/31/26\n23:58"));
+  EXPECT_TRUE(shows("00:01")) << "a new day needs a new block";
+  passMinutes(10);
+  receiveLine("Ann", "Who fights?");
+  EXPECT_TRUE(shows("Happy new year!\nWho fights?"));
+  passMinutes(1);
+  receiveLine("Ann", "Nobody?");
+  EXPECT_TRUE(shows("00:12")) << "11 minutes after the block's first line";
+}
+
+// After each new line, the chat scrolls down for some frames.
+TEST_F(ChatView, ChatShowsItsNewestLineHoweverFastPlayersWrite) {
   const auto waitUntilItHasScrolled = [&] { runFrames(30); };
   for (int i = 0; i < 12; ++i) receiveLine("player" + std::to_string(i), "line");  // fills the chat
   waitUntilItHasScrolled();

@@ -121,15 +121,16 @@ const Samples dialogSamples = {
        // Each message has a type (0 for talk), the sender's id, name and rank, the time, the text, and the
        // name of the player to whom it replies.
        const std::string stackedAccents = "e\u0301\u0302e\u0301\u0302";
+       const double now = lobby.gui.application.clock->unixTime(), yesterday = now - 864e5;
        fillChat(
            lobby, Dialog_Chat::CHAT_GLOBAL,
-           {{0, "se@vera", "Vera", 4, 1.7e12, "Кто идёт на арену?", nullptr},
-            {0, "se@rich", "Marta", 9, 1.7e12, "Me! Give me a minute, my deck isn't ready yet.", "Vera"},
-            {0, "se@oleg", SampleLobby::longName, 14, 1.7e12,
+           {{0, "se@vera", "Vera", 4, yesterday, "Кто идёт на арену?", nullptr},
+            {0, "se@rich", "Marta", 9, now, "Me! Give me a minute, my deck isn't ready yet.", "Vera"},
+            {0, "se@oleg", SampleLobby::longName, 14, now,
              "Whoever beats me today gets my old hatchet. It is blunt, but it has seen the world!", nullptr},
-            {0, "fb@7", "محمد", 0, 1.7e12, "Привет, مرحبا بالجميع в клане! " + stackedAccents, nullptr}});
+            {0, "fb@7", "محمد", 0, now, "Привет, مرحبا بالجميع в клане! " + stackedAccents, nullptr}});
        // A new message in the clan's tab, which isn't open
-       const Record message = {0, "se@vera", "Vera", 4, 1.7e12, "!!", nullptr};
+       const Record message = {0, "se@vera", "Vera", 4, now, "!!", nullptr};
        lobby.dialogs.get<Dialog_Chat>().onNewMessage(Dialog_Chat::CHAT_CLAN,
                                                      {message, *lobby.gui.application.clock});
      }},

@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "bridge/battle_checksum.h"
+#include "core/dates.h"
+#include "core/durations.h"
 #include "gui/gui.h"
 #include "lobby/dialogs/rank_icon.h"
 #include "lobby/rules/all_items_database.h"
@@ -76,7 +78,7 @@ void ChatBlock::fillHeader(bool is_own) {
   header_.displayObject("lbl_date").visible = !is_banned_player;
   if (!is_banned_player) {
     fillupRankIcon(header_.symbol("wg_rank"), message_.military_rank);
-    header_.textField("lbl_date").setText(message_.date);
+    showDate(header_.gui.application.clock->unixTime());
   }
 
   btn_mute_.visible = !is_own && is_talk;
@@ -134,6 +136,25 @@ void ChatBlock::showText(const std::string& text) {
   height_ = header_.bounds().height + height;
 }
 
+// Shows the time of the first message. Messages from other days also show their date.
+void ChatBlock::showDate(double now) {
+  const core::Language& language = header_.gui.language;
+  const std::string date = core::FormatShortDate(language, message_.unix_ms);
+  const bool is_from_today = date == core::FormatShortDate(language, now);
+  const std::string time = message_.date;
+  header_.textField("lbl_date").setText(is_from_today ? time : date + "\n" + time);
+}
+
+// The block shows the time of its first message. Returns whether that is also right for this one.
+bool ChatBlock::isFromSameTime(const ChatMessage& next_message) const {
+  constexpr double longest_delay = 10 * core::MS_IN_MINUTE;
+  const bool is_soon_after = next_message.unix_ms - message_.unix_ms <= longest_delay;
+  const core::Language& language = header_.gui.language;
+  const std::string date = core::FormatShortDate(language, message_.unix_ms);
+  const std::string next_date = core::FormatShortDate(language, next_message.unix_ms);
+  return is_soon_after && next_date == date;
+}
+
 bool ChatBlock::tryToAdd(const ChatMessage& next_message) {
   constexpr int most_added = 6;
   const bool are_both_talk =
@@ -141,7 +162,7 @@ bool ChatBlock::tryToAdd(const ChatMessage& next_message) {
   const bool is_same_player = message_.qvuid == next_message.qvuid;
   const bool is_full = num_added_ >= most_added;
   const bool has_room = are_both_talk && is_same_player && !is_full && !is_banned_;
-  if (!has_room) return false;
+  if (!has_room || !isFromSameTime(next_message)) return false;
 
   ++num_added_;
   showText(text_ + "\n" + chatTextOf(header_.gui.language, next_message, items_));

@@ -31,9 +31,11 @@ class ChatBlock : public runtime::Container {
 
   const ChatMessage& message() const { return message_; }  // the first one
   double bottom() const { return y + height_; }
-  // Consecutive messages of one player share a block. Returns false if this one needs a block of its own.
+  // Consecutive messages that a player has sent within 10 minutes share a block. Returns false if this one
+  // needs a block of its own.
   bool tryToAdd(const ChatMessage& next_message);
-  void showAsBanned();  // hides the text of a player who has been banned
+  void showDate(double now);  // shows when it was said; `now` is in Unix milliseconds
+  void showAsBanned();        // hides the text of a player who has been banned
   bool isBanned() const { return is_banned_; }
 
  private:
@@ -47,6 +49,7 @@ class ChatBlock : public runtime::Container {
   void fillHeader(bool is_own);
   void addContent();
   void showText(const std::string& text);
+  bool isFromSameTime(const ChatMessage& next_message) const;
   void onTap(Button& button, std::function<void()> handler);
 
   const ChatMessage message_;

@@ -107,6 +107,7 @@ void Dialog_Chat::orderTabs() {
 void Dialog_Chat::showLatest(bool animated) {
   Channel& channel = *channels_[*active_tab_];
   lbl_empty_.visible = active_tab_ != CHAT_BANLIST && channel.blocks.empty();
+  updateDates();
 
   ScrollController& scroll = channel.scroll_ctrl;
   scroll.contentHasChanged();
@@ -115,6 +116,11 @@ void Dialog_Chat::showLatest(bool animated) {
   } else if (!scroll.followsFinger()) {  // doesn't interrupt a player who is dragging the list
     scroll.scrollToBottom(animated);     // continues a running scroll animation to the new end
   }
+}
+
+void Dialog_Chat::updateDates() {
+  const double now = gui.application.clock->unixTime();
+  for (const auto& block : channels_[*active_tab_]->blocks) block->showDate(now);
 }
 
 void Dialog_Chat::enableInput(bool on) {

@@ -48,6 +48,8 @@ class Dialog_Chat : public Symbol {
   void affectBannedUserMessage(Tab tab, const std::string& qvuid);
   void clear(Tab tab);  // for another player or clan; also removes what was typed there
 
+  void updateDates();  // messages show their date from the next day on
+
   void enableInput(bool on);
   // Puts a text that couldn't be sent back into the tab's input, unless it contains something else by now.
   void returnText(Tab tab, const std::string& text);

@@ -37,11 +37,13 @@ void Chat::show() {
   dialog.btn_tabs[Dialog_Chat::CHAT_CLAN]->setEnabled(is_in_clan);
   open(Dialog_Chat::CHAT_GLOBAL);
   lines_.moveToDialog();
+  const auto update_dates = [&dialog] { dialog.updateDates(); };
   const auto mark_as_read = [this] { client_.session->unread_chat_message = false; };
   // Otherwise, new lines wouldn't mark the tab that was open last.
   const auto return_to_global = [this] { open(Dialog_Chat::CHAT_GLOBAL); };
-  frame.showModalDialog(dialog,
-                        {.onOpen = mark_as_read, .onClosed = {client_.completion(return_to_global)}});
+  frame.showModalDialog(
+      dialog,
+      {.fill = update_dates, .onOpen = mark_as_read, .onClosed = {client_.completion(return_to_global)}});
 }
 
 // What happens when the player clicks on parts of a message, or types

@@ -44,7 +44,6 @@ ChatMessage::ChatMessage(const runtime::Record& raw, const runtime::Clock& clock
 
   read(3, military_rank);
   if (military_rank >= MilitaryRankType::NUM_RANKS) throw std::runtime_error("chat message: no such rank");
-  double unix_ms = 0;
   read(4, unix_ms);
   date = timeOfDay(unix_ms, clock);
 

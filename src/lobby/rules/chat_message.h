@@ -29,7 +29,8 @@ struct ChatMessage {
   std::uint32_t type = 0;
   std::string qvuid, name;  // of the sender
   std::uint32_t military_rank = 0;
-  std::string date;  // local time, "09:05"
+  double unix_ms = 0;  // when it was sent
+  std::string date;    // the same as local time, "09:05"
 
   // Only set for some types
   std::string text;                                       // for TYPE_TALK
