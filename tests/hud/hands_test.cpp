@@ -3,6 +3,7 @@
 #include "battle/cards/card_object_unit.h"
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/window_card_description.h"
+#include "battle/skills/return_to_hand.h"
 #include "hud_fixture.h"
 #include "runtime/random.h"
 #include "runtime/shape.h"
@@ -74,6 +75,33 @@ TEST_F(HandTest, aUnitThatReturnsFromTheBoardKeepsTheValuesAtItsCorners) {
   const int lastSlot = handSize - 1;
   EXPECT_EQ(returned->position(), hand().slot(lastSlot));
   expectConsistentHandAndDeck(handSize + deckSize);
+}
+
+// Cards that were traded keep the upgrades of the other side.
+TEST_F(HandTest, aTradedCardShowsItsOwnValuesAndLevel) {
+  startBattle();
+  tap(*middleCell());  // plays the selected unit
+  wait(1);
+  const int player = 0, level = 7;
+  const Corners values{9, 9, 9, 9};
+  CardObject& unit = *middleCell()->childCard;
+  unit.level = level;
+  MakeRoomInHand(game(), player);
+  PutIntoHand(unit, player, {.corners = &values});
+  wait(1);
+
+  const CardObject& returned = *hand().lastAddedCard();
+  EXPECT_EQ(returned.level, level);
+
+  const runtime::TexturePtr nine = game().cardTexture(CardInfo::ID_FIGHTER, "params_9");
+  gui().turnLog.Add(returned);
+  wait(0.1);
+  EXPECT_TRUE(findImage(nine, *gui().side(player).layer)) << "the log should show the card's own values";
+
+  hold(placeOf(returned), /*seconds=*/1);
+  const auto* description = gui().GetWindow<WindowCardDescription>();
+  ASSERT_TRUE(description);
+  EXPECT_TRUE(findImage(nine, *description));
 }
 
 TEST_F(HandTest, aPlayedCardCannotBeRemovedOrReturnedAgain) {

@@ -2,7 +2,6 @@
 
 #include "battle/game.h"
 #include "battle/mode_traits.h"
-#include "battle/user.h"
 
 namespace battle {
 
@@ -35,18 +34,10 @@ CardFace& addBareFace(const Game& game, runtime::Container& parent, const CardIn
   return parent.make<CardFace>(lookOf(game, info, team), picturesOf(game, info.kind));
 }
 
-CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, int team, bool isSkilled) {
+CardFace& addFace(const Game& game, runtime::Container& parent, const CardInfo& info, int team,
+                  bool isSkilled, const Corners& values) {
   auto& face = addBareFace(game, parent, info, team);
   if (isSkilled) face.showSkilled();
-
-  Corners values = info.params;
-  const auto& upgradesOfKind = game.side(team).grinds()[info.kind];
-  const auto upgrade = upgradesOfKind.find(info.name);  // `name` is the card's id, such as "c_red_pirate"
-  const bool isUpgraded = upgrade != upgradesOfKind.end();
-  if (isUpgraded) {
-    const Corners& increases = upgrade->second;
-    for (std::size_t corner = 0; corner < values.size(); ++corner) values[corner] += increases[corner];
-  }
   face.showValues(values);
   return face;
 }

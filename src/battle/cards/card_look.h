@@ -16,7 +16,8 @@ bridge::CardLook lookOf(const Game& game, const CardInfo& info, int team);
 CardFace::FindPicture picturesOf(const Game& game, int kind);
 // Adds the card's face to `parent`, without its values and the marks of a skilled card.
 CardFace& addBareFace(const Game& game, runtime::Container& parent, const CardInfo& info, int team);
-// Adds the complete face of a card that isn't on the board, with the upgrades of its side.
-CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, int team, bool isSkilled);
+// Adds the complete face of a card.
+CardFace& addFace(const Game& game, runtime::Container& parent, const CardInfo& info, int team,
+                  bool isSkilled, const Corners& values);
 
 }  // namespace battle

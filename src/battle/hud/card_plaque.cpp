@@ -72,9 +72,9 @@ void CardPlaque::StageResized() {
 }
 
 // Shows the card's picture, and texts about it.
-void CardPlaque::Fill(const CardInfo& info, int team, bool isSkilled) {
+void CardPlaque::Fill(const CardInfo& info, int team, bool isSkilled, const Corners& values) {
   pictureLayer_->removeChildren();
-  picture_ = &addFace(game, *pictureLayer_, info, team, isSkilled);
+  picture_ = &addFace(game, *pictureLayer_, info, team, isSkilled, values);
   picture_->x = pictureX;
   if (isSpecialCard(info)) picture_->skillMarks().visible = false;
 

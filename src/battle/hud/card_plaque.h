@@ -16,7 +16,7 @@ class CardPlaque : public PanelWindow {
 
  protected:
   explicit CardPlaque(Game& game) : PanelWindow(game, 1) {}
-  void Fill(const CardInfo& info, int team, bool isSkilled);
+  void Fill(const CardInfo& info, int team, bool isSkilled, const Corners& values);
   void FlyOut() = delete;                               // these panels fade instead
   void Show();                                          // fades the panel in
   void Hide();                                          // removes the card's picture, and fades out the panel

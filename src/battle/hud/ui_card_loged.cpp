@@ -24,11 +24,11 @@ void LogEntry::Added() {
 // Played cards
 
 UICardLoged::UICardLoged(Game& game, const CardObject& card)
-    : LogEntry(game, card.team), cardInfo(card.cardInfo), isSkilled(card.isSkilled) {}
+    : LogEntry(game, card.team), cardInfo(card.cardInfo), isSkilled(card.isSkilled), values(card.params) {}
 
 void UICardLoged::Added() {
   LogEntry::Added();
-  addFace(game, *this, *cardInfo, team, isSkilled);
+  addFace(game, *this, *cardInfo, team, isSkilled, values);
 }
 
 void UICardLoged::Pressed() {

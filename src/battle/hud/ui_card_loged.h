@@ -25,6 +25,7 @@ class UICardLoged : public LogEntry {
 
   const CardInfo* const cardInfo;
   const bool isSkilled;
+  const Corners values;  // those that the card had in the hand
 
   void Added() override;
   void Pressed() override;

@@ -18,7 +18,7 @@ void WindowCardDescription::Added() {
 }
 
 void WindowCardDescription::Set(const CardObject& card) {
-  Fill(*card.cardInfo, card.team, card.isSkilled);
+  Fill(*card.cardInfo, card.team, card.isSkilled, card.params);
   const runtime::Point cardOnScreen = card.localToGlobal({});
   const runtime::Point start = picture_->parent()->globalToLocal(cardOnScreen);
   picture_->setPosition(start);
@@ -84,7 +84,7 @@ void WindowCardLogDescription::Set(UICardLoged& entry) {
   if (currentSelected) currentSelected->visible = true;  // the entry that was shown before
   currentSelected = &entry;
   entry.visible = false;
-  Fill(*entry.cardInfo, entry.team, entry.isSkilled);
+  Fill(*entry.cardInfo, entry.team, entry.isSkilled, entry.values);
   visible = true;
   SetTouchable(true);
   Show();

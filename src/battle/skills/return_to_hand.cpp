@@ -56,9 +56,11 @@ static CardObject& addWithoutSkill(UICardsHub& hand, const CardObject& original)
   return *hand.AddCard(original.cardInfo, options);
 }
 
-static void keepCorners(CardObject& newCard, const Corners& corners, const Corners& upgrades) {
+// Gives the new card these corners, and the upgrades and the level of the original.
+static void keepCorners(CardObject& newCard, const Corners& corners, const CardObject& original) {
   newCard.params = corners;
-  newCard.grinds = upgrades;
+  newCard.grinds = original.grinds;
+  newCard.level = original.level;
   if (newCard.face) newCard.face->showValues(corners);
 }
 
@@ -73,7 +75,7 @@ void PutIntoHand(CardObject& card, int team, const Remake& remake) {
   UICardsHub* hand = card.game.gui.side(team).hub;
   if (hand) {
     CardObject& newCard = addWithoutSkill(*hand, card);
-    if (remake.corners) keepCorners(newCard, *remake.corners, /*upgrades=*/card.grinds);
+    if (remake.corners) keepCorners(newCard, *remake.corners, card);
     if (remake.withSkill) giveSkill(newCard);
   }
   card.game.scene.Remove(&card);
