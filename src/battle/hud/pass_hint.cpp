@@ -40,7 +40,7 @@ void PassHint::AddNotice() {
   auto& background = notice_->make<runtime::Image>(game.texture("timer_field")).center();
   auto& words = AddText(game.Text(TextBank::PASS_ACTIVED), {.size = 50, .color = yellow}, notice_);
   words.setPosition({-words.width() / 2, -words.height() / 2});
-  background.setWidth(words.width() + 90);
+  background.setWidth(1.2 * words.width() + 60);  // the frame's pointed ends are stretched, too
   background.setHeight(noticeHeight);
 }
 
