@@ -12,7 +12,9 @@
 #include "battle/dungeon/dungeon.h"
 #include "battle/game.h"
 #include "battle/harness/harness.h"
+#include "battle/hud/emotes.h"
 #include "battle/hud/gui.h"
+#include "battle/hud/window_card_description.h"
 #include "battle/hud/window_tools.h"
 #include "battle/mode_traits.h"
 #include "battle/replay_data.h"
@@ -243,14 +245,30 @@ void Main::RestartReplay() {
 
 // The back key
 
-// A phone's back key asks whether to leave the battle. The lobby never receives the key.
+// Closes the description of a card, or the emotes. If none of these windows covers the board, asks whether to
+// leave the battle.
+static void goBack(GUI& gui) {
+  auto* description = gui.GetWindow<WindowCardDescription>();
+  if (description) return description->Close();
+
+  auto* logDescription = gui.GetWindow<WindowCardLogDescription>();
+  const bool isLogDescriptionShown = logDescription && logDescription->visible;  // closing only hides it
+  if (isLogDescriptionShown) return logDescription->Close();
+
+  auto* emotes = gui.GetWindow<WindowEmotes>();
+  if (emotes) return emotes->FlyOut();
+
+  auto* toolBar = gui.GetWindow<WindowTools>();
+  if (toolBar) toolBar->Surrender();  // asks for confirmation
+}
+
+// Handles a phone's back key, or Escape on a desktop. The lobby never receives the key.
 void Main::WatchBackKey() {
   const auto onKeyDown = [this](runtime::KeyEvent& key) {
     if (key.code != runtime::keyBack) return;
     intercept(key);
     if (game_->isTutorial()) return;  // new players can't leave their first duel
-    auto* toolBar = game_->gui.GetWindow<WindowTools>();
-    if (toolBar) toolBar->Surrender();  // asks for confirmation
+    goBack(game_->gui);
   };
   const auto onKeyUp = [](runtime::KeyEvent& key) {
     if (key.code == runtime::keyBack) intercept(key);

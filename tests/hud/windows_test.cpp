@@ -9,6 +9,7 @@
 #include "battle/hud/ui_tooltip.h"
 #include "battle/hud/window_card_description.h"
 #include "hud_fixture.h"
+#include "runtime/keys.h"
 #include "tests/shown.h"
 
 namespace battle {
@@ -322,6 +323,33 @@ TEST_F(LogTest, descriptionIsHiddenWhenItsCardLeavesTheLog) {
 
   tap(firstEntry);  // now the pass, which a message box explains
   EXPECT_TRUE(gui().HasWindow<WindowPlask>()) << "the hidden description shouldn't take the tap";
+}
+
+// A phone's back key, or Escape
+TEST_F(LogTest, backKeyClosesDescriptionsAndEmotesBeforeItAsksWhetherToRetreat) {
+  startBattle();
+  const auto pressBackKey = [this] {
+    application.stage.pressKey(runtime::keyBack);
+    wait(1);
+  };
+  hold(placeOf(*hand().list()[1]), /*seconds=*/1);
+  ASSERT_TRUE(gui().HasWindow<WindowCardDescription>());
+  pressBackKey();
+  EXPECT_FALSE(gui().HasWindow<WindowCardDescription>());
+
+  logTwoCardsAndTapTheSecond();
+  const auto* logDescription = gui().GetWindow<WindowCardLogDescription>();
+  ASSERT_TRUE(logDescription && logDescription->visible);
+  pressBackKey();
+  EXPECT_FALSE(logDescription->visible);
+
+  gui().OpenWindow<WindowEmotes>();
+  pressBackKey();
+  EXPECT_FALSE(gui().HasWindow<WindowEmotes>());
+
+  EXPECT_EQ(numMessageBoxes(), 0);
+  pressBackKey();
+  EXPECT_EQ(numMessageBoxes(), 1) << "nothing covers the board any more";
 }
 
 TEST_F(LogTest, tappedPassOrSkippedTurnIsExplained) {

@@ -28,6 +28,7 @@ class WindowEmotes : public PanelWindow {
  public:
   explicit WindowEmotes(Game& game) : PanelWindow(game) {}
   void Added() override;
+  using PanelWindow::FlyOut;  // also called for the back key
 
  private:
   void AddEmoteButton(int emote);
