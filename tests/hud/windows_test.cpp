@@ -8,6 +8,7 @@
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/ui_tooltip.h"
 #include "battle/hud/window_card_description.h"
+#include "battle/skills/skill.h"
 #include "hud_fixture.h"
 #include "runtime/keys.h"
 #include "tests/shown.h"
@@ -283,6 +284,25 @@ TEST_F(TooltipTest, unitShowsItsWeaponAndWhatWeakensIt) {
 
   unit.equipment.RemoveWeapon();
   EXPECT_FALSE(findImage(signOfWeapon, unit));
+}
+
+TEST_F(TooltipTest, unitSaysWhetherItsSkillIsUsedUp) {
+  session.my_skilled_units = session.my_hand;
+  startBattle();
+  const CardCell& cell = *game().scene.unitCells[0];
+  tap(cell);  // plays the selected unit
+  wait(1);
+  auto& unit = dynamic_cast<CardObjectUnit&>(*cell.childCard);
+
+  unit.SkillContainerVisibility(false);  // as for a beaten mech, which will still shoot
+  gui().ShowTooltip(&unit);
+  EXPECT_THAT(textsIn(tooltip()), HasSubstr("SPECIAL SKILL:\n"));
+  gui().HideTooltip();
+  wait(0.2);
+
+  unit.skill->Clear();
+  gui().ShowTooltip(&unit);
+  EXPECT_THAT(textsIn(tooltip()), HasSubstr("SPECIAL SKILL, ALREADY USED:\n"));
 }
 
 // The log at the upper edge shows played cards and passes as small pictures. There is only room for two.

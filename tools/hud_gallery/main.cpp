@@ -27,6 +27,7 @@
 #include "battle/hud/window_tools.h"
 #include "battle/main.h"
 #include "battle/modes/mode_base.h"
+#include "battle/skills/skill.h"
 #include "battle/user.h"
 #include "description.h"
 #include "host/sessions.h"
@@ -219,12 +220,14 @@ void showFullDuel(Stage& stage) {
   stage.Run(/*seconds=*/1);
 }
 
-// Places two units in the top row, and presses the second one until its description opens.
+// Places two units in the top row, and presses the second one until its description opens. Its skill is used
+// up.
 void describeUnitAtTop(Stage& stage) {
   stage.RunUntilFirstTurn();
   stage.PlaceUnit("c_yellow_lich", /*cell=*/0, Stage::ENEMY);
   CardObjectUnit& described = stage.PlaceUnit("c_green_druid", /*cell=*/1, Stage::PLAYER);
   stage.Run(/*seconds=*/0.5);
+  described.skill->Clear();
   stage.Press(Stage::placeOf(described));
   stage.Run(/*seconds=*/1);
 }
