@@ -13,6 +13,7 @@
 #include "battle/hud/window_tools.h"
 #include "battle/modes/mode_base.h"
 #include "battle/skills/rules.h"
+#include "battle/user.h"
 #include "bridge/battle_kinds.h"
 #include "runtime/text.h"
 #include "server/duel_cards.h"
@@ -279,17 +280,25 @@ class RandomDuel {
 
     int moves = 0;
     std::set<std::string> acted;
-    while (!peers.isOver()) {
+    bool areHandsEmpty = false;  // if so, both players can only pass, and the server ends the duel
+    while (!peers.isOver() && !areHandsEmpty) {
       peers.turn();
       const bool isResultShown = !peers.isOver() && peers.hasEnded();  // closing the duel clears the board
       if (isResultShown && acted.empty()) acted = CardsThatActed(peers);
       // A side moves as soon as its own board is at rest, even if the other side's isn't yet.
       for (const int side : {0, 1}) {
         if (!canMove(peers, side)) continue;
-        move(peers.player(side), peers.game(side));
+        Game& game = peers.game(side);
+        areHandsEmpty = game.user.hand()->empty() && game.enemy.hand()->empty();
+        if (areHandsEmpty) break;
+        move(peers.player(side), game);
         ++moves;
         if (moves > 1000) throw Failure("the duel doesn't end");
       }
+    }
+    if (areHandsEmpty) {
+      peers.settle();  // the other side's board may still show the last move
+      acted = CardsThatActed(peers);
     }
 
     checkServerAccepts(battle, peers.log());

@@ -23,7 +23,9 @@ struct PlayedDuel {
   Record battle;       // the battle's description, as the server sends it to both players
   int mover = 0;       // the side that would have moved next
   Record lastState;    // the last state of the board, as seen by side 0
-  Record end;  // the values of both sides that decided the duel; null if a side skipped too many turns
+  // The values of both sides that decided the duel; null if a side skipped too many turns, or if both hands
+  // are empty
+  Record end;
   std::set<std::string> acted;  // the special cards played, and the units whose skill has acted
 };
 PlayedDuel playRandomDuel(const Library& library, std::uint64_t seed);
