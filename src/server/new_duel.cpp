@@ -6,7 +6,6 @@
 #include "platform/static_config.h"
 #include "runtime/compression.h"
 #include "runtime/encodings.h"
-#include "runtime/lists.h"
 #include "server/bot_deck.h"
 #include "server/bots.h"
 #include "server/game.h"
@@ -48,8 +47,7 @@ static Record describeForDuel(Game& game, const Player& player) {
   Record cardLevels = Record::object();
   Record skilledCards = Record::array();
   for (const auto& [card, copies] : deck.allIds()) {
-    const bool isSpecial = runtime::holds(game.rules.items.special_cards, card);
-    if (isSpecial) continue;  // their level only says whether they are black
+    // Special cards only have a level if they are black.
     const std::uint32_t level = player.itemValue(card, ItemKey::LEVEL);
     if (level > 0) cardLevels[card] = level;
     const bool hasSkill = player.itemValue(card, ItemKey::SKILL) > 0;

@@ -457,6 +457,17 @@ TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
   EXPECT_EQ(cardsIn(refereesBattle.enemy_cards), cardsIn(annasBattle.enemy_cards));
 }
 
+// Otherwise, they would look like golden cards, which are used up.
+TEST_F(BattlesTest, blackCardsHaveLevelOneInBattles) {
+  GameSession& session = *anna.client->session;
+  const char* card = "sp_red_smash";
+  session.user.putInventorySpecialCard(*session.items.find<InventorySpecialCardSKU>(card), /*is_black=*/true);
+  checksNextLogin = false;  // the server doesn't know this card
+  DeckPreset deck(session.items);
+  deck.setCardsNumber(card, 1);
+  EXPECT_EQ(extract_server_grinds(session, deck), CardLevels({{card, 1}}));
+}
+
 TEST_F(BattlesTest, practiceTurnLastsHalfAnHour) {
   constexpr std::uint32_t halfAnHour = 30 * 60;  // seconds
   const GameSession& session = *anna.client->session;

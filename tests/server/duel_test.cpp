@@ -305,8 +305,13 @@ TEST_F(DuelTest, PlayersBeginWithSixCardsAndTheHealthOfTheirLeague) {
 TEST_F(DuelTest, UpgradedCardsKeepTheirLevelsAndSkillsInDuels) {
   giveItem("anna", "c_blue_sprite", {.level = 2});
   giveItem("anna", "c_red_musketer", {.hasSkill = true});
+  const std::string golden = "sp_red_smash", black = "sp_blue_clone";
+  giveItem("anna", golden, {.level = 0});
+  giveItem("anna", black, {.level = 1});
+  const std::string deck = savedUser("anna")["deck1"];
+  editUser("anna", {{"deck1", deck + ";" + golden + ":1;" + black + ":1"}});
   matchPlayers();
-  EXPECT_EQ(battle["se@anna"]["grinds"], Record({{"c_blue_sprite", 2}}));
+  EXPECT_EQ(battle["se@anna"]["grinds"], Record({{"c_blue_sprite", 2}, {black, 1}}));
   EXPECT_EQ(battle["se@anna"]["skilled_units"], Record::array({"c_red_musketer"}));
 }
 

@@ -8,8 +8,12 @@ namespace lobby {
 CardLevels extract_server_grinds(const GameSession& session, const DeckPreset& deck) {
   CardLevels levels;
   for (const auto& [id, copies] : deck.allIds()) {
-    const InventoryCard* card = session.user.inventoryCard(id);  // null if the player doesn't own it
-    if (card && card->level() > 0) levels[id] = card->level();
+    const InventoryCard* card = session.user.inventoryCard(id);
+    if (!card) continue;  // the player doesn't own it
+    const auto* special_card = dynamic_cast<const InventorySpecialCard*>(card);
+    const bool is_black = special_card && special_card->black;
+    const std::uint32_t level = is_black ? 1 : card->level();
+    if (level > 0) levels[id] = level;
   }
   return levels;
 }

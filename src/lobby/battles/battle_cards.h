@@ -11,7 +11,8 @@
 
 namespace lobby {
 
-// Returns the levels that the deck's cards have in the player's collection. The server calls them "grinds".
+// Returns the levels that the deck's cards have in the player's collection. Black cards have level 1, and
+// golden ones none. The server calls levels "grinds".
 CardLevels extract_server_grinds(const GameSession& session, const DeckPreset& deck);
 
 constexpr std::size_t hand_size = 6;
