@@ -14,8 +14,10 @@ void askToJoin(Game& game, Player& player, Clan& clan);
 // Adds the player to an open clan, or to one whose leader has accepted the request. Throws a CodedRefusal if
 // the player can't join.
 void joinClan(Game& game, Player& player, Clan& clan);
-// Whether a member hasn't played for so long that the clan doesn't count on this player any more.
-bool isLongAbsent(Game& game, const std::string& member);
+// Returns how many days have passed since the member's last visit.
+double daysOfAbsence(Game& game, const std::string& member);
+// Whether the leader hasn't played for so long that another member can take the lead.
+bool isLongAbsent(Game& game, const std::string& leader);
 // Removes the player from the clan. `logType` is the type of the log entry: "MEMBER_LEFT" or "MEMBER_KICK".
 void leaveClan(Game& game, Player& player, const char* logType);
 

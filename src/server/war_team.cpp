@@ -45,13 +45,14 @@ static std::size_t countExpectedMembers(Game& game, const WarTeam& team, const C
   for (const auto& [id, entry] : clan.members().items()) {
     if (expected >= limit) return limit;  // large clans needn't look at all their members
     const bool isInTeam = std::ranges::find(team, id, &Recruit::id) != team.end();
-    if (!isInTeam && !isLongAbsent(game, id)) ++expected;
+    const bool mayRegister = !isInTeam && daysOfAbsence(game, id) < 2;
+    if (mayRegister) ++expected;
   }
   return expected;
 }
 
 // Adds a bot for each member that the clan lacks to a full team, so that small clans can also fight. Doesn't
-// count members who haven't played for two weeks, unless they are registered.
+// count members who haven't played for two days, unless they are registered.
 static void addHiredBots(Game& game, WarTeam& team, const Clan& clan, std::size_t fullSize) {
   const bool hasPlayers = !clan.registrations().empty();
   if (!hasPlayers) return;  // clans of bots only fight with their members

@@ -1,7 +1,7 @@
 // Teams for clan wars. Players register for their clan's next war. If more players register than the team has
 // places, those who found no place in earlier wars are chosen first, then the strongest. If fewer register,
 // the clan's bots fill the remaining places. If the clan has fewer members than places, it hires bots for the
-// war. Members who haven't played for two weeks don't count, unless they are registered.
+// war. Members who haven't played for two days don't count, unless they are registered.
 #pragma once
 
 #include <array>

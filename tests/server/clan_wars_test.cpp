@@ -982,22 +982,22 @@ TEST_F(SmallClansWarTest, WarBeginsAfterTheOnlyMemberWhoHasntRegisteredLeaves) {
   EXPECT_TRUE(anna.hasMessage(warStarted));
 }
 
-TEST_F(SmallClansWarTest, BotsReplaceMembersWhoHaventPlayedForTwoWeeks) {
+TEST_F(SmallClansWarTest, BotsReplaceMembersWhoHaventPlayedForTwoDays) {
   Client &anna = logInAsLeaderOf("Night Owls", "anna"), &vera = logIn("vera");
   joinClan(vera, "Night Owls");
   registerForWar(anna);
   closeAllClients();
 
-  skipTime(13 * 24h);
+  skipTime(24h);
   Client& annaBefore = logIn("anna");
   EXPECT_EQ(countRegisteredPlayers(annaBefore), 4) << "Vera may still register";
   closeAllClients();
 
   skipTime(24h);
-  Client& annaAfterTwoWeeks = logIn("anna");  // lets the clan seek an enemy
-  EXPECT_EQ(countRegisteredPlayers(annaAfterTwoWeeks), 5);
+  Client& annaAfterTwoDays = logIn("anna");  // lets the clan seek an enemy
+  EXPECT_EQ(countRegisteredPlayers(annaAfterTwoDays), 5);
   letTimePass(longestWaitForEnemy);
-  EXPECT_TRUE(annaAfterTwoWeeks.hasMessage(warStarted));
+  EXPECT_TRUE(annaAfterTwoDays.hasMessage(warStarted));
 }
 
 // After the rescue of a damaged database, a clan may be missing.
