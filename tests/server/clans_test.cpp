@@ -3,7 +3,7 @@
 #include "game_fixture.h"
 #include "lobby/rules/enums.h"
 
-using testing::ElementsAre, testing::HasSubstr;
+using testing::_, testing::ElementsAre, testing::HasSubstr;
 
 // New players start like the model player "founder", who is rich and has a clan hall, but no clan.
 struct ClansTest : GameFixture {
@@ -70,6 +70,14 @@ struct ClansTest : GameFixture {
     std::vector<std::string> tags;
     for (const Record& clan : clansIn(client.request("clan: search"))) tags.push_back(clan["tag"]);
     return tags;
+  }
+  // Returns all clans that the server proposes in many searches. It draws three each time.
+  std::set<std::string> fetchAllProposedClans(Client& client) {
+    std::set<std::string> proposedClans;
+    for (int i = 0; i < 30; ++i) {
+      for (const std::string& tag : fetchProposedClans(client)) proposedClans.insert(tag);
+    }
+    return proposedClans;
   }
   // The entries of the log of the player's clan, such as "MEMBER_JOIN se@otto"
   std::vector<std::string> fetchClanLog(Client& client) {
@@ -232,12 +240,24 @@ TEST_F(ClansTest, FullClansCantBeJoinedAndArentFound) {
   EXPECT_EQ(errorOf(joinClan(vera, "Night Owls")), "no_room");
   EXPECT_FALSE(savedUser("vera").contains("clan_tag"));
 
-  std::set<std::string> proposedClans;
-  for (int i = 0; i < 30; ++i) {  // each time, the server proposes three clans at random
-    for (const std::string& tag : fetchProposedClans(vera)) proposedClans.insert(tag);
-  }
-  EXPECT_THAT(proposedClans, ElementsAre("Green Oath", "Raven Order", "Storm Callers", "WOLVES"))
+  EXPECT_THAT(fetchAllProposedClans(vera),
+              ElementsAre("Green Oath", "Raven Order", "Storm Callers", "WOLVES"))
       << "the other two clans, \"Night Owls\" and \"Ember Guild\", are full";
+}
+
+// Anna, who leads the "Night Owls", hasn't played for two weeks. All other clans are led by bots.
+TEST_F(ClansTest, ClanSearchProposesDesertedClansLast) {
+  createClan(logIn("anna"), "Night Owls");
+  closeAllClients();
+  skipTime(14 * 24h);
+  Client& vera = logIn("vera");
+  EXPECT_THAT(fetchAllProposedClans(vera),
+              ElementsAre("Green Oath", "Raven Order", "Storm Callers", "WOLVES"));
+
+  for (const char* tag : {"Green Oath", "WOLVES"}) {
+    editClan(tag, [](Record& clan) { clan["room"] = 0; });
+  }
+  EXPECT_THAT(fetchProposedClans(vera), ElementsAre(_, _, "Night Owls")) << "only two others have room";
 }
 
 TEST_F(ClansTest, PlayersCantRepeatARequestToJoinUntilItExpires) {
