@@ -71,6 +71,7 @@ static void decideJoinRequest(const Request& request, const Record& mail, bool a
   const Clan* clan = request.game.clan(tag);
   const bool isLeader = clan && clan->leader() == player.id;  // the clan may have a new leader since
   answerErrorUnless(isLeader, "not_leader");
+  if (accepts) answerErrorUnless(clan->freePlaces() > 0, "cannot_join");
 
   const std::string applicant = senderIn(mail).id;
   const char* decision = accepts ? "CLAN_JOIN_ALLOWED" : "CLAN_JOIN_FORBIDDEN";

@@ -293,6 +293,16 @@ TEST_F(ClansTest, PlayersJoinAfterTheLeaderAcceptsTheirRequest) {
   EXPECT_EQ(fetchClan(anna, "Night Owls")["members_count"], 2);
 }
 
+TEST_F(ClansTest, LeadersCantAcceptPlayersIntoAFullClan) {
+  Client &anna = logIn("anna"), &otto = logIn("otto");
+  createClan(anna, "Night Owls", {.isInviteOnly = true});
+  joinClan(otto, "Night Owls");
+  addBots("Night Owls", 9);  // and Anna; a new clan has ten places
+
+  EXPECT_EQ(errorOf(acceptRequestToJoin(anna)), "cannot_join");
+  EXPECT_EQ(savedMail("anna")[0]["kind"], "CLAN_JOIN_REQUEST") << "she can still accept it later";
+}
+
 TEST_F(ClansTest, ExpelledPlayersCantReturnWithAnEarlierPermission) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   createClan(anna, "Night Owls", {.isInviteOnly = true});
