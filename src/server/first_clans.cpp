@@ -74,6 +74,9 @@ static Record memberOfFile(const Record& serverJson, const std::string& tag, con
   user[UserKey::RATING_ELO] = toUnsigned(member(memberInFile, "rating_elo"));
   user[UserKey::LEAGUE] = leagueOf(rating, serverJson);
 
+  // The model's statistics are those of a player with a rating of 740.
+  for (Record& number : user[UserKey::STATS]) number = toUnsigned(number) * rating / 740;
+
   // A player's military rank is saved as the amount of an item.
   const std::uint32_t rank = toUnsigned(member(memberInFile, "rank"));
   if (rank > 0) {

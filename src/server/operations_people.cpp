@@ -2,6 +2,7 @@
 // hide, and who has invited whom.
 #include <nlohmann/json.hpp>
 
+#include "core/durations.h"
 #include "lobby/rules/enums.h"
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/player_records.h"
@@ -9,6 +10,7 @@
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
+#include "server/bots.h"
 #include "server/clan_description.h"
 #include "server/clean_text.h"
 #include "server/operations.h"
@@ -109,7 +111,10 @@ static Record fetchPlayer(const Request& request) {
   if (!exists) return {{"error", "unknown_player"}};
   const Player& player = request.game.player(id);
   const Record personalData = shownData(request.game, member(player.session(), UserKey::PERSONAL_DATA));
-  Record answer = {{"user", publicPartOf(player.user()).dump()}, {"pdata", personalData.dump()}};
+  Record user = publicPartOf(player.user());
+  // Bots never log in, but should look like players.
+  if (isBot(id)) user[UserKey::LAST_LOGIN_MS] = player.now - 2 * core::MS_IN_HOUR;
+  Record answer = {{"user", user.dump()}, {"pdata", personalData.dump()}};
 
   if (player.vip()) {
     const double timeLeft = toNumber(member(player.session(), UserKey::VIP_ENDS_MS)) - player.now;

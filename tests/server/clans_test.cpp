@@ -574,6 +574,22 @@ TEST_F(ClansTest, NewPlayersStartInTheClanOfTheirModelPlayer) {
   EXPECT_FALSE(bot["clan"].is_null()) << "bots should be in the clan, too";
 }
 
+// Agnes and Zora are bots with very different ratings: 2300 and 20.
+TEST_F(ClansTest, BotsHavePlayedLatelyAndAsMuchAsTheirRatingSuggests) {
+  skipTime(12 * 24h);
+  Client& anna = logIn("anna");
+  const auto fetchUser = [&](const char* id) {
+    const Record answer = anna.request("users.fetch", {{"qvuid", id}});
+    return runtime::parse(answer["user"].get<std::string>());
+  };
+  const Record agnes = fetchUser("se@~Agnes"), zora = fetchUser("se@~Zora");
+  EXPECT_EQ(agnes["stats"]["duels_played"], 435);
+  EXPECT_EQ(zora["stats"]["duels_played"], 3);
+
+  const double lastLogin = double(agnes["reg_date"]) + double(agnes["last_login_ms"]);
+  EXPECT_EQ(clock->unixTime() - lastLogin, Milliseconds(2h).count());
+}
+
 // Saves a database with the players Ada and Bob, who are members of the clan "WOLVES", as servers did
 // formerly: each player's record has a copy of the clan.
 static void saveOldDatabaseOfAdaAndBob(const std::string& file, const Record& copiedSnapshot) {
