@@ -163,16 +163,8 @@ ClanWarPlayer* ClanWar::findPlayer(std::string_view qvuid) {
 }
 
 ClanWarPlayer* ClanWar::findPlayerAt(std::int32_t x, std::int32_t y) {
-  return const_cast<ClanWarPlayer*>(std::as_const(*this).findPlayerAt(x, y));
-}
-
-const ClanWarPlayer* ClanWar::findPlayerAt(std::int32_t x, std::int32_t y) const {
-  for (const ClanWarPlayer& player : players) {
-    if (player.dead()) continue;
-    const ClanWarPlayerState& state = player.state();
-    const auto player_x = static_cast<std::int32_t>(state.x);
-    const auto player_y = static_cast<std::int32_t>(state.y);
-    if (player_x == x && player_y == y) return &player;
+  for (ClanWarPlayer& player : players) {
+    if (player.livesAt(x, y)) return &player;
   }
   return nullptr;
 }

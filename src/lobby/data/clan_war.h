@@ -50,7 +50,6 @@ class ClanWar : public ClanWarRecord {
 
   ClanWarPlayer* findPlayer(std::string_view qvuid);            // null if the player doesn't take part
   ClanWarPlayer* findPlayerAt(std::int32_t x, std::int32_t y);  // the living player in this cell, or null
-  const ClanWarPlayer* findPlayerAt(std::int32_t x, std::int32_t y) const;
   // Returns the milliseconds until the current turn ends; not set before the war or after its last turn.
   // `now_ms` is the server's Unix time.
   std::optional<double> nextTurnIsMs(double now_ms) const;

@@ -39,6 +39,13 @@ std::uint32_t ClanWarPlayer::buff() const { return interpolated(&ClanWarPlayerSt
 std::uint32_t ClanWarPlayer::debuff() const { return interpolated(&ClanWarPlayerState::debuff); }
 std::uint32_t ClanWarPlayer::damage_done() const { return interpolated(&ClanWarPlayerState::dmg); }
 
+bool ClanWarPlayer::livesAt(std::int32_t x, std::int32_t y) const {
+  const auto own_x = static_cast<std::int32_t>(state().x);
+  const auto own_y = static_cast<std::int32_t>(state().y);
+  const bool is_there = own_x == x && own_y == y;
+  return is_there && !dead();
+}
+
 // Returns the player's cell in cube coordinates, in which positions between cells can be calculated.
 static core::FractionalHex hexOf(const ClanWarPlayerState& state) {
   const core::OffsetCoord cell{.col = static_cast<int>(state.x), .row = static_cast<int>(state.y)};

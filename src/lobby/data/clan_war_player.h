@@ -46,6 +46,7 @@ class ClanWarPlayer : public ClanWarPlayerRecord {
   std::uint32_t debuff() const;
   std::uint32_t damage_done() const;
   bool dead() const { return hp() == 0; }
+  bool livesAt(std::int32_t x, std::int32_t y) const;  // whether the player is alive and in this cell
   // The last state at or before the selected time, not interpolated
   const ClanWarPlayerState& state() const { return timeline_[state_index_]; }
   core::FractionalHex position() const;

@@ -47,7 +47,9 @@ std::optional<HexMapWidget::Picked> WorldMapWidgetClanWar::pickCellOrPlayer(
   if (in_front && isTarget(in_front->cell)) {
     constexpr double half_width = 50;  // of a player's picture
     const double distance = viewport_.toWorld(stage_point).x - centerOf(in_front->place).x;
-    const bool has_player = clanwar_.findPlayerAt(in_front->place.col, in_front->place.row);
+    const core::OffsetCoord cell = in_front->place;
+    const auto is_there = [&](const ClanWarPlayer& player) { return player.livesAt(cell.col, cell.row); };
+    const bool has_player = std::ranges::any_of(clanwar_.players, is_there);
     if (has_player && std::abs(distance) < half_width) return in_front;
   }
   return pickTile(stage_point);
