@@ -122,8 +122,10 @@ void ClanMembership::offerLeadership() {
   client_.messages.showConfirmationBox(
       client_.language.tr("ЛИДЕРСТВО", "LEADERSHIP"),
       client_.language.tr(
-          "Лидер отсутствует уже долгое время, хотите занять его место?",
-          "The leader has been away for a long time, do you want to take the clan leadership?"),
+          "Лидер отсутствует уже долгое время, хотите занять его место? Став лидером, вы не сможете покинуть "
+          "клан.",
+          "The leader has been away for a long time, do you want to take the clan leadership? As the leader, "
+          "you can't leave the clan."),
       [take_leadership_as_vip](bool yes) {
         if (yes) take_leadership_as_vip();
       });
