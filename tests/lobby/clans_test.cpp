@@ -171,8 +171,9 @@ TEST_F(ClansTest, PlayersHaveToApplyToAnInviteOnlyClan) {
   EXPECT_TRUE(textIsShown(*otto, "REQUEST")) << "he should be asked whether to send the leader a request";
   tapAndWait(otto, "YES");
   tapAndWait(otto, "OK");  // closes the notice that the request was sent
+  EXPECT_TRUE(buttonIsShown(*otto, "JOIN")) << "he has paid for the search, which can also find other clans";
 
-  ottoFindsClan();
+  tapAndWait(otto, "SEARCH...");
   EXPECT_TRUE(textIsShown(*otto,
                           "You've already applied to this clan. The answer comes by mail. You can "
                           "apply again in 3 days."));

@@ -219,7 +219,6 @@ void ClanSearch::confirmApplication() {
           "request stands for %1",
           {duration}));
   client_.track.CustomEvent(Metric::CLANJOIN_REQUEST_SENT);
-  client_.frame.closeScreen(client_.screens.get<Screen_ClanSearch>());
 }
 
 // Called when the server has accepted the player. `answer` contains the clan.
