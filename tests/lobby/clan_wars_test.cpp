@@ -1,4 +1,5 @@
 // Clan wars with one player on each side, on the devices of these players and of a spectator.
+#include "core/formats.h"
 #include "lobby/clans/clan_records.h"
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/screens/panel_lobby_top.h"
@@ -254,11 +255,15 @@ TEST_F(ClanWarsPlay, PlayersCanStrengthenAnAlly) {
 }
 
 // In each clan, two players fight. Anna gives no orders, so the server plays for her, too.
-TEST_F(ClanWarsPlay, DamageOfAllFightersCountsForTheirClan) {
+TEST_F(ClanWarsPlay, BannersShowTheDamageAndHealthOfAllFighters) {
   startServer("rich", /*teamSize=*/2);
   Device& anna = logIn("anna");
   const std::string id = startWar(anna);
+  const runtime::TextField& shownHealth = battlefield(anna).textField("wg_clan1.lbl_power");
+  const std::string fullHealth = shownHealth.text();
   waitForNextTurn();
+  EXPECT_EQ(shownHealth.text(), fullHealth) << "the past turn should be shown from its start";
+
   skipPastTurns(anna);
   const std::unique_ptr<ClanWar> war = fetchWar(anna, id);
   const std::uint32_t annasDamage = war->players[0].damage_done();
@@ -267,6 +272,8 @@ TEST_F(ClanWarsPlay, DamageOfAllFightersCountsForTheirClan) {
   EXPECT_GT(allysDamage, 0u);
   const runtime::TextField& shownDamage = battlefield(anna).textField("wg_clan1.wg_damage.lbl_damage");
   EXPECT_EQ(shownDamage.text(), std::to_string(annasDamage + allysDamage));
+  const std::uint32_t healthLeft = war->players[0].hp() + war->players[1].hp();
+  EXPECT_EQ(shownHealth.text(), core::FormatPrice(healthLeft));
 }
 
 // The server only handles Anna's order when the turn is over.

@@ -180,8 +180,9 @@ void ClanWarVisit::startMusic() {
 // Draws the map and updates the controls. When the current turn is over, waits for the next one.
 void ClanWarVisit::update() {
   if (!map_) return;  // the map has closed
-  std::array<std::uint32_t, 2> team_damage{};
+  std::array<std::uint32_t, 2> team_health{}, team_damage{};
   for (const ClanWarPlayer& player : map_->clanwar->players) {
+    team_health[player.team] += player.hp();
     team_damage[player.team] += player.damage_done();
   }
   map_->widget->update();
@@ -189,6 +190,7 @@ void ClanWarVisit::update() {
   const double now = client_.session->serverTime();
   const std::optional<double> ms_until_next_turn = map_->clanwar->nextTurnIsMs(now);
   screen().update(team_damage[0], team_damage[1], ms_until_next_turn);
+  screen().showPower(team_health[0], team_health[1]);
   if (!isShownTurnOver(now)) return;
   showTurnIsOver(/*has_next_turn=*/ms_until_next_turn.has_value());  // not set after the last turn
   awaitNextTurn(now);

@@ -140,4 +140,9 @@ void Screen_WorldMap_ClanWar::update(std::uint32_t team1_damage, std::uint32_t t
   }
 }
 
+void Screen_WorldMap_ClanWar::showPower(std::uint32_t team1_health, std::uint32_t team2_health) {
+  wg_clans_[0].lbl_power.setText(core::FormatPrice(team1_health));
+  wg_clans_[1].lbl_power.setText(core::FormatPrice(team2_health));
+}
+
 }  // namespace lobby

@@ -29,6 +29,8 @@ class Screen_WorldMap_ClanWar : public Screen {
               std::optional<Actions> actions_available);
   // Called once a frame. `next_turn_ms` isn't set if there is no next turn.
   void update(std::uint32_t team1_damage, std::uint32_t team2_damage, std::optional<double> next_turn_ms);
+  // Shows the health that is left of each clan's armies.
+  void showPower(std::uint32_t team1_health, std::uint32_t team2_health);
   std::optional<std::string_view> title() const override { return ""; }
   bool isMap() const override { return true; }
 
@@ -58,6 +60,7 @@ class Screen_WorldMap_ClanWar : public Screen {
  private:
   struct Banner {
     Symbol& banner;
+    TextField& lbl_power = banner.child("lbl_power");
     DisplayObject& wg_damage = banner.child("wg_damage");
     TextField& lbl_damage = banner.child("wg_damage.lbl_damage");
     DisplayObject& wg_mark = banner.child("wg_mark");  // marks the leading clan
