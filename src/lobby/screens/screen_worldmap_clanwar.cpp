@@ -22,8 +22,8 @@ static constexpr ClanWarActionMode clan_war_action_modes[] = {
 
 // What the player can do, by state. Past turns have no hint.
 static constexpr core::Text clan_war_hints[] = {
-    {"Ваш ход! За ход каждое действие доступно один раз.",
-     "Your turn! You can take each action once in a turn."},
+    {"Ваш ход! За ход каждое действие доступно один раз. Без ваших приказов армия действует сама.",
+     "Your turn! You can take each action once in a turn. If you take none, your army acts on its own."},
     {},
     {"Выберите ячейку. Врага на ней вы ударите, а свободную, которую хотят оба, займет сильнейший.",
      "Choose a cell. You will strike an enemy who stands there. If both want a free one, the stronger gets "
