@@ -100,14 +100,13 @@ std::string deadArmyMailText(const Facts& facts) {
   const bool is_beaten_by_player = !murderer.empty();
   if (is_beaten_by_player) {
     return facts.language.tr(
-        {"Сообщаем вам, что в последней войне с кланом %1 ваша армия была разбита войсками игрока %2 на "
-         "%3-м ходу.",
-         "We inform you that your army was beaten by player %2 in the last war with clan %1 (turn #%3)."},
+        {"Сообщаем вам, что в войне с кланом %1 ваша армия была разбита войсками игрока %2 на %3-м ходу.",
+         "We inform you that your army was beaten by player %2 in the war with clan %1 (turn #%3)."},
         {facts.text("counter_clan_tag"), murderer, facts.turn()});
   }
   return facts.language.tr(
-      {"Сообщаем вам, что в последней войне с кланом %1 ваша армия была уничтожена заклятием на %2-м ходу.",
-       "We inform you that your army was destroyed by spells in the last war with clan %1 (turn #%2)."},
+      {"Сообщаем вам, что в войне с кланом %1 ваша армия была уничтожена заклятием на %2-м ходу.",
+       "We inform you that your army was destroyed by spells in the war with clan %1 (turn #%2)."},
       {facts.text("counter_clan_tag"), facts.turn()});
 }
 
