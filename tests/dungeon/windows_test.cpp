@@ -210,17 +210,21 @@ TEST_F(DungeonWindowsTest, aLongPressExplainsASkillWithoutDisarmingIt) {
   EXPECT_EQ(mode().skills.armedSlot(), noSkill) << "a short tap should still disarm the skill";
 }
 
-// The card announces a simpler value for the boss's health. In the first room, this is the boss's basic
-// health of 100, but the boss in the room has 51.65% of it.
-TEST_F(DungeonWindowsTest, healthOnABossCardDiffersFromThatOfTheBossInTheRoom) {
+TEST_F(DungeonWindowsTest, aHerosHealthIsShownAsAWholeNumber) {
+  configuration["hp"] = 101;  // mages have 1.75 times as much, which is 176.75
+  const auto& window = openHeroSelection({"water"});
+  EXPECT_THAT(textsIn(window), testing::HasSubstr(game->Text("DUNGEON_STAT_HEALTH") + ": 176\n"));
+}
+
+TEST_F(DungeonWindowsTest, aBossCardShowsTheHealthOfTheBossInTheRoom) {
   configuration["boss"] = "c_red_cerberus";
   configuration["boss_encounter_room"] = 0;
   drawRoom({"@..b"});
   enterDungeon();
   const auto* card = game->gui.GetWindow<WindowDungeonBossCard>();
   ASSERT_TRUE(card) << "the boss should be introduced";
-  EXPECT_THAT(textsIn(*card), testing::HasSubstr(game->Text("DUNGEON_STAT_HEALTH") + ": 100\n"));
-  EXPECT_EQ(enemy().health, cerberusHealth);
+  const std::string health = game->Text("DUNGEON_STAT_HEALTH") + ": " + std::to_string(enemy().health);
+  EXPECT_THAT(textsIn(*card), testing::HasSubstr(health + "\n"));
 }
 
 }  // namespace battle

@@ -149,7 +149,8 @@ void DungeonCard::AddFigures(const Shown& shown) {
     AddLine(game.Text(label) + ": " + value, {column, y}, style);  // such as "RANGE: 3"
   };
   const auto percent = [](int chance) { return std::to_string(chance) + "%"; };
-  addValue(TextBank::DUNGEON_STAT_HEALTH, numeral(shown.health), leftColumn, 0, isDead ? alarming : usual);
+  addValue(TextBank::DUNGEON_STAT_HEALTH, std::to_string(shown.health), leftColumn, 0,
+           isDead ? alarming : usual);
   addValue(TextBank::DUNGEON_STAT_DAMAGE, std::to_string(shown.damage), leftColumn, 1, usual);
   addValue(TextBank::DUNGEON_STAT_RANGE, std::to_string(stat.range), leftColumn, 2, usual);
   addValue(TextBank::DUNGEON_STAT_SPEED, std::to_string(stat.speed), leftColumn, 3, usual);

@@ -29,7 +29,7 @@ class DungeonCard : public PanelWindow {
     const CardInfo& card;
     int typeID;  // a DungeonClass
     const DungeonStat& stat;
-    double health;
+    int health;
     int damage;
     std::string title;
     std::vector<SkillText> skills;

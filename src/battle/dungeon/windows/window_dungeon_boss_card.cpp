@@ -1,8 +1,5 @@
 #include "battle/dungeon/windows/window_dungeon_boss_card.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "battle/card_info.h"
 #include "battle/dungeon/mode_dungeon.h"
 #include "runtime/text.h"
@@ -24,8 +21,8 @@ void WindowDungeonBossCard::Added() {
   Fill({.card = card,
         .typeID = boss_.typeID,
         .stat = boss_.stat,
-        .health = announcedHealth(),
-        .damage = announcedDamage(),
+        .health = boss_.health,
+        .damage = boss_.power,
         .title = title,
         .skills = {skillOfBoss()}});
   AddCloseButton([this] { FlyOut(); });
@@ -40,23 +37,6 @@ SkillText WindowDungeonBossCard::skillOfBoss() const {
   skill.name = game.Text(TextBank::DUNGEON_SKILL);
   skill.description = game.Text(TextBank::DUNGEON_BOSS_SKILL + bossName);
   return skill;
-}
-
-// The announced values are simpler than those of the boss in the room: they grow by the same amount from room
-// to room. The actual ones are determined by Dungeon::healthScale and Dungeon::powerScale.
-
-double WindowDungeonBossCard::announcedHealth() const {
-  const DungeonStat& stat = boss_.stat;
-  const ModeDungeon& mode = boss_.room.mode;
-  const double multiplier = stat.hp_mult + mode.roomIndex() * 0.5;
-  const double health = stat.hp * multiplier * mode.dungeon.difficulty;
-  return std::max(1.0, std::floor(health));
-}
-
-int WindowDungeonBossCard::announcedDamage() const {
-  const ModeDungeon& mode = boss_.room.mode;
-  const double damage = boss_.stat.damage * (1 + mode.roomIndex()) * mode.dungeon.difficulty;
-  return static_cast<int>(damage);
 }
 
 }  // namespace battle

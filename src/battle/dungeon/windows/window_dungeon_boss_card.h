@@ -15,8 +15,6 @@ class WindowDungeonBossCard : public DungeonCard {
 
  private:
   SkillText skillOfBoss() const;
-  double announcedHealth() const;
-  int announcedDamage() const;
 
   const DungeonEnemy& boss_;
 };

@@ -84,7 +84,7 @@ void WindowDungeonCardSelect::ShowHero() {
   Fill({.card = card,
         .typeID = type,
         .stat = stat,
-        .health = stat.hp * stat.hp_mult,
+        .health = stat.health(),
         .damage = stat.damage,
         .title = title,
         .skills = skills});
