@@ -119,6 +119,28 @@ TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealth) {
   EXPECT_EQ(hero().health, 20 + heroKnightHealth / 10);
 }
 
+TEST_F(HeroSkillsTest, aSkillIsDisarmedWhenTheLastEnemyDies) {
+  enterRoomAs(knight, {"@m."});
+  enemy().health = 1;
+  arm(cleave, /*charges=*/3);
+  attack(enemy());
+  walkRight();
+  EXPECT_EQ(skillCharges()[cleave], 3 - 1) << "only the attack should cost a charge, not the step after it";
+}
+
+// Poison acts when the hero's turn begins.
+TEST_F(HeroSkillsTest, aSkillIsDisarmedWhenPoisonKillsTheLastEnemy) {
+  enterRoomAs(knight, {"..@m"});
+  poison(enemy(), /*damage=*/1000);
+  advanceStatusEffects();  // through the first phase, in which poison does no damage
+  arm(cleave, /*charges=*/3);
+  walkLeft();
+  ASSERT_THAT(room().enemyUnitsList(), IsEmpty());
+  walkLeft();
+  EXPECT_EQ(skillCharges()[cleave], 3 - 1) << "only the first step should cost a charge";
+  EXPECT_TRUE(mode().skills.canArm(cleave));
+}
+
 // Skills can set a function that is called at the hero's next step.
 TEST_F(HeroSkillsTest, stepHookOfASkillIsCalledOnce) {
   enterRoomAs(knight, {"@.."});

@@ -233,14 +233,17 @@ void PlayerPhase::EndAttack(bool wasSkill) {
 void PlayerPhase::EnemyDied(DungeonEnemy& enemy) { std::erase(hittableEnemies_, &enemy); }
 
 // Lets the hero walk on and leave. All status effects advance at once, as at the start of the hero's phase.
+// The armed skill takes a last charge and is disarmed, since it would take one for each further step.
 void PlayerPhase::EndFight() {
   room_.OpenExits();
   canWalk_ = true;
 
+  DungeonSkillsManager& skills = room_.mode.skills;
   // If a status effect such as poison has killed the enemy, they are advancing already.
-  if (room_.statuses.isStepping()) return;
+  if (room_.statuses.isStepping()) return skills.SpendCharge();
   room_.playerUnit()->Phase();  // regenerates health
-  AdvanceEffects();
+  AdvanceEffects();             // also takes the charge
+  skills.Disarm();
 }
 
 }  // namespace battle
