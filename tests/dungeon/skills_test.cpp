@@ -272,9 +272,18 @@ TEST_F(HeroSkillsTest, aHiddenRangerHitsCritically) {
   EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(2 * hit));
 }
 
-TEST_F(HeroSkillsTest, aRangerCantHideFromAnEnemyBesideHim) {
-  enterRoomAs(ranger, {"@k"});
-  arm(silentStep);
+TEST_F(HeroSkillsTest, aRangerIsOnlyHiddenWhileNoEnemyIsBesideHim) {
+  enterRoomAs(ranger, {".@k"});
+  arm(silentStep, /*charges=*/2);
+  EXPECT_FALSE(hero().isHidden());
+
+  walkLeft();
+  EXPECT_TRUE(hero().isHidden());
+  attack(enemy());
+  EXPECT_THAT(damageToEnemiesSoFar(), ElementsAre(2 * hit)) << "the hit should be critical";
+  EXPECT_EQ(skillCharges()[silentStep], 2 - 1) << "only the new turn should cost a charge, not the step";
+
+  walkRight();
   EXPECT_FALSE(hero().isHidden());
 }
 

@@ -95,7 +95,8 @@ void DungeonSkillsManager::GlowReachableCells() {
   if (playerPhase.canWalk()) playerPhase.GlowCells();
 }
 
-// Called when the player arms a skill, and again in each player phase in which it is still armed.
+// Called when the player arms a skill. While it is armed, it is applied again in each player phase and after
+// each step of the hero.
 void DungeonSkillsManager::ApplyArmedSkill() {
   const HeroSkill& skill = *armedSkill_;
   DungeonHero& hero = *mode_.room()->playerUnit();
@@ -144,6 +145,7 @@ void DungeonSkillsManager::SpendCharge() {
 // Hooks. Each is forgotten before it is called, because it may set the next one.
 
 void DungeonSkillsManager::PlayerStepped() {
+  if (armedSkill_) ApplyArmedSkill();  // a ranger can only hide while no enemy is next to him
   const std::function<void()> react = std::exchange(stepHook_, nullptr);
   if (react) react();
 }

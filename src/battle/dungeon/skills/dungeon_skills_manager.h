@@ -44,8 +44,8 @@ class DungeonSkillsManager {
   // defeat is shown.
   void AtNextStep(std::function<void()> react) { stepHook_ = std::move(react); }
   void AtDeath(std::function<bool()> showsResult) { deathHook_ = std::move(showsResult); }
-  void PlayerStepped();
-  bool PlayerDied();  // returns whether the defeat is shown
+  void PlayerStepped();  // also applies the armed skill again, which takes no charge
+  bool PlayerDied();     // returns whether the defeat is shown
 
  private:
   bool isPlayerPhase() const;

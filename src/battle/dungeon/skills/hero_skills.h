@@ -17,7 +17,7 @@ struct HeroSkill {
   const char* name = "";
 
   // Effects while the skill is armed. All except the sound and the aura are applied again in each player
-  // phase.
+  // phase and after each step of the hero.
   bool highlightsBorder = false;
   const char* sound = nullptr;  // played when the player arms it
   EffectHandle (*aura)(UnitFigure& hero) = nullptr;
