@@ -18,6 +18,7 @@ constexpr double endFriction = 3, endSpring = 0.03, springDepth = 10;
 // Beyond an end, the content moves by this share of the finger's motion.
 constexpr double dragFactorBeyondEnd = 0.5;
 constexpr double animationTime = 150;  // milliseconds
+constexpr double usualStepTime = 30;   // milliseconds, for the first step of content that was at rest
 
 }  // namespace
 
@@ -238,7 +239,7 @@ void ScrollController::press(Point position) {
   lastPressTime_ = gui_.application.clock->milliseconds();
   finger_ = position;
   fingerAtLastStep_ = position;
-  listenToFrames();
+  beginMotion();
 }
 
 // Called when the finger moves. The content doesn't move before it is clear that this is no tap.
@@ -284,18 +285,21 @@ void ScrollController::turnWheel(double delta) {
   if (step == 0) return;
   pendingWheelDistance_ -= step;
 
-  // The content then coasts as if a finger had moved it by this step in this time.
-  constexpr double milliseconds = 30;
+  // The content then coasts as if a finger had moved it by this step in the usual time.
   constexpr Point speedLimits{.x = highestSpeed, .y = 800};  // 800: practically unlimited
-  moveBy({0, step}, milliseconds, speedLimits, Motion::coasting);
-
-  // If the content was at rest, its last frame is long ago. Friction would then stop it at once.
-  const bool wasAtRest = !frames_;
-  if (wasAtRest) lastFrameTime_ = gui_.application.clock->milliseconds() - milliseconds;
-  listenToFrames();
+  moveBy({0, step}, usualStepTime, speedLimits, Motion::coasting);
+  beginMotion();
 }
 
 // The motion
+
+// Called when the player begins to scroll. If the content was at rest, its last frame is long ago, and the
+// next step would seem very slow.
+void ScrollController::beginMotion() {
+  const bool wasAtRest = !frames_;
+  if (wasAtRest) lastFrameTime_ = gui_.application.clock->milliseconds() - usualStepTime;
+  listenToFrames();
+}
 
 // Calls `frameStep` in each frame from now on, until the content is at rest.
 void ScrollController::listenToFrames() {
@@ -357,6 +361,10 @@ double ScrollController::reachableTarget(const ScrollAxis& axis) const {
 
 // Moves the content with the finger.
 void ScrollController::fingerStep(double milliseconds) {
+  // After a delayed frame, the next one can follow at once, and the finger would seem too fast.
+  constexpr double shortestTime = 16;
+  milliseconds = std::max(milliseconds, shortestTime);
+
   Point step = content_->stepBetween(fingerAtLastStep_, finger_);
   if (content_->isBeyondEnd(horizontalAxis)) step.x *= dragFactorBeyondEnd;
   if (content_->isBeyondEnd(verticalAxis)) step.y *= dragFactorBeyondEnd;
@@ -388,31 +396,30 @@ void ScrollController::freeStep(double milliseconds) {
 
 // Returns the next position of content that friction slows down and a spring pulls to its target. It is the
 // solution `next` of these equations:
-//   acceleration = -friction * speed - spring * (next - target)
-//   speed = (next - current) * rate
-//   acceleration = (next - 2 * current + previous) * rate * rate
-static double nextPosition(double previous, double current, double milliseconds, double friction,
-                           double spring, double target) {
+//   acceleration = -friction * nextSpeed - spring * (next - target)
+//   nextSpeed = (next - current) * rate
+//   acceleration = (nextSpeed - speed) * rate
+static double nextPosition(double current, double speed, double milliseconds, double friction, double spring,
+                           double target) {
   const double rate = 1 / milliseconds;
-  const double dividend =
-      current * (friction * rate + 2 * rate * rate) - previous * rate * rate + spring * target;
+  const double dividend = current * (friction * rate + rate * rate) + speed * rate + spring * target;
   const double divisor = rate * rate + friction * rate + spring;
   return dividend / divisor;
 }
 
 // Returns where released content will be after this time. If it is beyond an end, a spring pulls it back.
 double ScrollController::nextFreePosition(const ScrollAxis& axis, double milliseconds) const {
-  const double previous = axis.coordinate(previousExactPosition_);
   const double current = axis.coordinate(exactPosition_);
+  const double speed = axis.coordinate(speedOfLastStep_);
   if (!content_->isBeyondEnd(axis)) {
-    return nextPosition(previous, current, milliseconds, freeFriction, /*spring=*/0, /*target=*/0);
+    return nextPosition(current, speed, milliseconds, freeFriction, /*spring=*/0, /*target=*/0);
   }
 
   // The spring's target is a bit inside the end, so that the content really returns.
   const auto [lowest, highest] = content_->range(axis);
   const bool isBeforeStart = content_->relativePosition(axis) < 0;
   const double target = isBeforeStart ? lowest + springDepth : highest - springDepth;
-  return nextPosition(previous, current, milliseconds, endFriction, endSpring, target);
+  return nextPosition(current, speed, milliseconds, endFriction, endSpring, target);
 }
 
 // Scrolls by this step. `milliseconds` is the time since the last step.
@@ -434,8 +441,8 @@ void ScrollController::moveBy(Point step, double milliseconds, Point highestSpee
     stopMovement();
   } else {
     updateSpeed(moved, milliseconds);
-    previousExactPosition_ = exactPosition_;  // released content continues the motion from here
-    exactPosition_ = newPosition;             // to here
+    speedOfLastStep_ = (newPosition - exactPosition_) * (1 / milliseconds);
+    exactPosition_ = newPosition;
   }
   updateScrollBars();
   if (moves) scrollPositionChange.dispatch(gui_.application.errors);
@@ -477,8 +484,8 @@ void ScrollController::stopMovement() {
 
 // Continues from where the content is drawn, as if it had rested there.
 void ScrollController::endCoasting() {
-  previousExactPosition_ = scrollPosition();  // in whole units, without the fractions of `exactPosition_`
-  exactPosition_ = previousExactPosition_;
+  exactPosition_ = scrollPosition();  // in whole units, without the former fractions
+  speedOfLastStep_ = {};
 }
 
 void ScrollController::updateScrollBars() {

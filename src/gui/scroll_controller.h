@@ -91,6 +91,7 @@ class ScrollController {
   void release(Point position);
   void turnWheel(double delta);
 
+  void beginMotion();
   void listenToFrames();
   void frameStep();
   void animatedStep(double milliseconds);
@@ -123,11 +124,11 @@ class ScrollController {
   double lastPressTime_ = 0, lastFrameTime_ = 0;  // milliseconds
   double pendingWheelDistance_ = 0;               // turned, but not scrolled yet: less than a unit
 
-  // The motion. `speed_` is smoothed, in units per millisecond. It is only used to determine the motion's
-  // direction and end.
+  // The motion. Speeds are in units per millisecond. `speed_` is smoothed, and only used to determine the
+  // motion's direction and end.
   Point speed_;
-  // The scroll positions after the last two steps, which aren't rounded, unlike the drawn one
-  Point exactPosition_, previousExactPosition_;
+  Point exactPosition_;    // the scroll position after the last step, not rounded, unlike the drawn one
+  Point speedOfLastStep_;  // released content continues with it
   std::optional<Point> animationTarget_;
   Point animationSpeed_, currentPage_;
   bool isMovingToPage_ = false;  // whether released content is still moving to its page

@@ -45,10 +45,10 @@ class Scroll : public GuiFixture {
     application.stage.press(finger);
     runFrameAfter(33ms);
   }
-  void moveFingerUp(double distance) {
+  void moveFingerUp(double distance, Milliseconds frameTime = 33ms) {
     finger.y -= distance;
     application.stage.move(finger);
-    runFrameAfter(33ms);
+    runFrameAfter(frameTime);
   }
   void moveFingerDown(double distance) { moveFingerUp(-distance); }
   void liftFinger() { application.stage.release(finger); }
@@ -114,6 +114,33 @@ TEST_F(Scroll, releasedListCoastsAndSlowsDown) {
   EXPECT_NEAR(secondStep, 40 * 0.87 * 0.87, roundingError);
   const runtime::Rectangle visiblePartOfList{0, /*y=*/positions.back(), 200, 200};
   EXPECT_EQ(list->scrollRectangle, visiblePartOfList);
+}
+
+TEST_F(Scroll, releasedListKeepsItsSpeedWhateverTheFramesTake) {
+  const auto distanceAfterRelease = [&](Milliseconds lastFrameOfFinger) {
+    controller.scrollToOrigin();
+    pressFinger();
+    moveFingerUp(20, lastFrameOfFinger);
+    liftFinger();
+    runFrameAfter(32ms);
+    return scrolled() - 20;
+  };
+  const double friction = 0.874;  // the share of the speed that is left after 32 ms
+  EXPECT_EQ(distanceAfterRelease(32ms), std::floor(20 * friction));
+  EXPECT_EQ(distanceAfterRelease(16ms), std::floor(2 * 20 * friction)) << "the finger was twice as fast";
+  EXPECT_EQ(distanceAfterRelease(1ms), std::floor(2 * 20 * friction))
+      << "a frame that follows a delayed one shouldn't send the list flying";
+}
+
+TEST_F(Scroll, listCoastsAfterAFlickWithinOneFrame) {
+  runFrameAfter(10s);  // the list is at rest
+  application.stage.press({200, 240});
+  application.stage.move({200, 200});
+  application.stage.release({200, 200});
+  runFrameAfter(33ms);
+  EXPECT_EQ(scrolled(), 240 - 200);
+  coastToRest();
+  EXPECT_GT(scrolled(), 100);
 }
 
 struct ScrollOnAPhone : Scroll {
