@@ -136,7 +136,9 @@ class Client {
   void stopPlaying();                 // ends the current lesson and battle
   bool isInForeground() const;        // false in the background, and while the game is closing
 
-  void setSoundOn(bool on);  // turns effects and music on or off, and changes the settings accordingly
+  // Turns all sounds on or off, and changes the settings accordingly. Music stays off if the player doesn't
+  // want it.
+  void setSoundOn(bool on);
   // Quits the program if the system allows that.
   void exit();
   bool canExit() const { return device.os() != platform::OS::IOS; }

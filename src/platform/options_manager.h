@@ -49,6 +49,8 @@ class OptionsManager {
   // The device's settings
   Setting<bool> sound_on{device_, "sound_on", true};
   Setting<bool> music_on{device_, "music_on", false};
+  // Whether the sound switch of battles and lessons also turns music on
+  Setting<bool> wants_music{device_, "wants_music", true};
   Setting<bool> fullscreen_activated{device_, "fullscreen_activated", false};
   // Whether the player also accepts boards of the next league
   Setting<bool> agressive_lfg{device_, "agressive_lfg", false};

@@ -81,13 +81,17 @@ TEST_F(StartTest, restartFindsTheSamePlayerAndReportsOnlyNewEvents) {
 }
 
 // Battles have a single switch for sounds and music.
-TEST_F(StartTest, musicStaysOffAfterItWasSwitchedOffInABattle) {
+TEST_F(StartTest, musicStaysOffUntilItIsSwitchedOnAgainInABattle) {
   restartServerForPlayersLike("rich");
   Device& anna = startAndLogIn("anna");
   EXPECT_TRUE(anna.client->options.music_on);
   anna.client->setSoundOn(false);  // as when the player taps the battle's switch
   closeGame(anna);
-  EXPECT_FALSE(startAndLogIn("anna").client->options.music_on);
+
+  Client& client = *startAndLogIn("anna").client;
+  EXPECT_FALSE(client.options.music_on);
+  client.setSoundOn(true);
+  EXPECT_TRUE(client.options.music_on);
 }
 
 TEST_F(StartTest, soundsAndMusicStayOffAfterTheyWereSwitchedOffInTheSettings) {
@@ -100,9 +104,11 @@ TEST_F(StartTest, soundsAndMusicStayOffAfterTheyWereSwitchedOffInTheSettings) {
   tap(anna, settings.btn_music_on);
   closeGame(anna);
 
-  const platform::OptionsManager& options = startAndLogIn("anna").client->options;
-  EXPECT_FALSE(options.sound_on);
-  EXPECT_FALSE(options.music_on);
+  Client& client = *startAndLogIn("anna").client;
+  EXPECT_FALSE(client.options.sound_on);
+  EXPECT_FALSE(client.options.music_on);
+  client.setSoundOn(true);  // as when the player taps the battle's switch
+  EXPECT_FALSE(client.options.music_on) << "the player doesn't want music";
 }
 
 TEST_F(StartTest, onlyTheFirstLessonSwitchesTheMusicOn) {

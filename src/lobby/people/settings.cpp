@@ -83,6 +83,7 @@ void Settings::setSound(bool on) {
 
 void Settings::setMusic(bool on) {
   client_.options.music_on = on;
+  client_.options.wants_music = on;
   client_.gui.sounds.SetMasterMusicVolume(on ? 1 : 0);
   client_.dialogs.get<Dialog_Settings>().showMusic(on);
 }
