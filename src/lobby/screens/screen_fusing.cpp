@@ -41,8 +41,8 @@ void Screen_Fusing::fillup(ItemIcons& icons, const InventoryUnitCard& base_card,
   lbl_price_.setText(core::FormatPrice(price));
   lbl_caution_.visible = !special_card.black;  // it says that the golden card will be used up
   lbl_note_.setText(gui.language.tr(
-      "В результате слияния этих двух карт вы получите карту «%1» в своей колоде.\nСтоимость слияния:",
-      "Fusing these cards makes a new one: '%1'.\nFusing price:",
+      "Слияние даст новую карту «%1». Ее спецумение разблокируется отдельно.\nСтоимость слияния:",
+      "Fusing makes a new card: '%1'. Its special skill has to be unlocked separately.\nFusing price:",
       {runtime::capitalized(fused_card_sku.name)}));
 }
 
