@@ -55,7 +55,7 @@ constexpr auto ingame_steps = [] {
          "of another element."}},
        {castSpark,
         {"Начните ход с заклятия: Пират ослабнет, а в следующей фазе вы поставите еще и бойца. В других "
-         "дуэлях фазы хода считают лампы у часов.",
+         "дуэлях лампы у часов показывают фазы хода.",
          "Begin your turn with the spell: it weakens the Pirate, and in the next phase you can still place a "
          "unit. In later duels the lamps beside the clock count a turn's phases."}},
        {.name = pirateFalls, .text = {". . .", ". . ."}, .waits_for_battle = true},
