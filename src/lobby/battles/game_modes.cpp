@@ -20,13 +20,15 @@ static constexpr core::Text about_duels{
     "your league and which cards you can use. You can fight as many duels a day as you like."};
 static constexpr core::Text about_raids{
     "РЕЙД — режим грабежа других игроков. В награду можно получить весомое количество монет. "
-    "Сражаются 6 ваших сильнейших бойцов, даже если их нет в колоде. Количество грабежей в сутки "
-    "ограничено.\n\nРаундов два, а бойцов на оба шесть.\nРаунд 1: нападайте слева и справа.\nРаунд 2: "
-    "нападайте сверху и снизу.\nСоседи не связаны цепью.\nПобеждает тот, у кого осталось больше здоровья.",
+    "Сражаются 6 ваших сильнейших бойцов, даже если их нет в колоде, но РЕДКИЕ не участвуют. Количество "
+    "грабежей в сутки ограничено.\n\nРаундов два, а бойцов на оба шесть.\nРаунд 1: нападайте слева и "
+    "справа.\nРаунд 2: нападайте сверху и снизу.\nСоседи не связаны цепью, спецумений нет.\nПобеждает тот, у "
+    "кого осталось больше здоровья.",
     "RAID – rob another player. A victory brings a considerable amount of coins. Your 6 strongest "
-    "units fight, whether they are in your deck or not. The number of raids a day is "
+    "units fight, whether they are in your deck or not, but no RARE UNITS. The number of raids a day is "
     "limited.\n\nThere are two rounds, and six units for both.\nRound 1: attack from the left and "
-    "right.\nRound 2: attack from above and below.\nNeighbors form no chain.\nWhoever has more health left wins."};
+    "right.\nRound 2: attack from above and below.\nNeighbors form no chain, and special skills don't "
+    "act.\nWhoever has more health left wins."};
 static constexpr core::Text about_dungeon{
     "КАЗЕМАТ — режим бесконечных подземелий, которые исследует бесстрашный герой. Побеждайте врагов, "
     "ищите сокровища и рецепты для новых мощных карт. Здоровье героя зависит от уровня ваших карт "
