@@ -103,6 +103,9 @@ class Client {
   // Wraps `call` so that it runs at most once, and never after this login has ended. The result must be
   // called, or cancelled with `cancel()`. If it is destroyed without either, an error is reported.
   runtime::Done completion(std::function<void()> call) { return {completions_, std::move(call)}; }
+  // For the closing of a shop: a `completion` that waits until no dialog is open before it runs `call`.
+  // Several purchases may wait for the same shop, and each of them may open dialogs.
+  runtime::Done completionOnceIdle(std::function<void()> call);
   // Calls `action` once `is_ready` returns true, which is checked now and in each frame, until this login
   // ends. Returns the name of the job that waits, by which `loop.task` can stop it.
   std::string callWhen(std::function<bool()> is_ready, std::function<void()> action);

@@ -14,15 +14,6 @@ namespace lobby {
 using core::GrammaticalCase;
 using platform::Metric;
 
-// Returns a callback for the closing of a shop. It continues a purchase once no dialog is open, since several
-// purchases may wait for the same shop, and each of them may open dialogs.
-static runtime::Done continueOnceIdle(Client& client, std::function<void()> continue_purchase) {
-  const auto on_shop_closed = [&client, continue_purchase = std::move(continue_purchase)] {
-    client.callWhen([&client] { return client.frame.isIdle(); }, continue_purchase);
-  };
-  return client.completion(on_shop_closed);
-}
-
 void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t currency, Callback callback,
                                          BankEvents events) {
   const auto on_result = [price, currency, callback = std::move(callback)](bool may_go_on) {
@@ -146,7 +137,7 @@ void Purchases::offerMore(const std::string& question, const Offer& offer, const
       const bool has_enough = client_.session->user.getCurrency(offer.currency) >= offer.price;
       callback(has_enough);
     };
-    offer.open(/*on_closed=*/continueOnceIdle(client_, continue_purchase));
+    offer.open(/*on_closed=*/client_.completionOnceIdle(continue_purchase));
   };
   client_.messages.showConfirmationBox(client_.language.tr(captions::failure), question, on_answer);
 }
