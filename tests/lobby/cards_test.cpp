@@ -115,6 +115,25 @@ TEST_F(CardsTest, ADeckTakesNoMoreCopiesThanTheCardsLimit) {
   wait(1s);
 }
 
+TEST_F(CardsTest, AnotherDeckOpensWithTheSameCategoryAndScrollPosition) {
+  Device& anna = logInWithPlenty();
+  Screen_Deck& screen = openDeck(anna, DeckCategory::SPELL);
+  const auto topOfCards = [&] { return screen.first_row_header->getBounds(&screen).y; };
+  const double unscrolled = topOfCards();
+  constexpr double scrolled = 300;
+  screen.scrollTo(scrolled);
+
+  tap(anna, *screen.btn_presets[1]);
+  EXPECT_EQ(anna.user().currentDeckIndex(), 1u);
+  EXPECT_EQ(screen.activeCategory(), DeckCategory::SPELL);
+  EXPECT_EQ(topOfCards(), unscrolled - scrolled);
+
+  tap(anna, screen.btn_back);
+  wait(2s);
+  openDeck(anna, DeckCategory::SPELL);
+  EXPECT_EQ(topOfCards(), unscrolled) << "the editor should open at the top";
+}
+
 // The server can't be reached when the player leaves the changed deck.
 TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {
   Device& anna = logInWithPlenty();

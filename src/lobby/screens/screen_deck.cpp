@@ -35,7 +35,8 @@ void Screen_Deck::fillup(ItemIcons& icons, DeckList::SessionGetter session, Card
   list_.setSession(icons, session_);
   display_card_info_fn_ = std::move(display_card_info_fn);
   display_special_card_notice_fn_ = std::move(display_special_card_notice_fn);
-  setActivePreset(session_().user.currentDeckIndex());
+  active_cat_ = DeckCategory::NUM_CATEGORIES;  // none, so that the next call opens the list at its top
+  setActiveCategory(DeckCategory::UNIT);
 }
 
 void Screen_Deck::update() {
@@ -48,11 +49,10 @@ void Screen_Deck::update() {
 
 // Decks and categories
 
-// Opens one of the player's three decks, and shows its units.
+// Opens one of the player's three decks, with the same category and scroll position.
 void Screen_Deck::setActivePreset(std::uint32_t index) {
   session_().user.switchCurrentDeck(index);
-  active_cat_ = DeckCategory::NUM_CATEGORIES;  // none, so that the next call rebuilds the list
-  setActiveCategory(DeckCategory::UNIT);
+  refreshActiveCategory();
 }
 
 // Opens a category, such as that of spells, at the top of its list.
