@@ -1083,9 +1083,9 @@ TEST_F(LobbyFixture, battleWithAnIncompleteDeckTellsWhichCardsItNeeds) {
   const DeckPreset completeDeck = deck;
   const std::pair<const char*, const char*> questions[] = {
       {"c_red_musketer:2;w_red_hatchet:1",
-       "You need a deck of 32 cards to fight, and have only 3. Open the Deck Editor?"},
-      {"c_red_musketer:19;w_red_hatchet:13",  // 32 cards, but one unit too few
-       "You need a deck of 20 unit cards to fight, and have only 19. Open the Deck Editor?"}};
+       "Deck 1 has only 3 of the 32 cards that a battle takes. Open the Deck Editor?"},
+      {"c_red_musketer:18;w_red_hatchet:13",  // 31 cards, but two units too few
+       "Deck 1 has only 18 of the 20 unit cards that a battle takes. Open the Deck Editor?"}};
   for (const auto& [cards, text] : questions) {
     deck.reinit(cards);
     anna.client->local_battles.launchPractice();

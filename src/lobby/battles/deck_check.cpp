@@ -4,8 +4,10 @@
 
 namespace lobby {
 
-// Asks whether to open the deck editor. `open_editor` then opens it; if that is empty, it is opened here.
-static void offerEditor(Client& client, const std::string& question, std::function<void()> open_editor) {
+// Tells the player that the current deck only has `count` of the required cards, such as "20 unit cards", and
+// asks whether to open the deck editor. `open_editor` then opens it; if that is empty, it is opened here.
+static void offerEditor(Client& client, std::uint32_t count, const std::string& required_cards,
+                        std::function<void()> open_editor) {
   const auto on_answer = [&client, open_editor = std::move(open_editor)](bool yes) {
     if (!yes) return;
     if (open_editor) {
@@ -14,23 +16,23 @@ static void offerEditor(Client& client, const std::string& question, std::functi
       client.navigator.showDeck(DeckCategory::UNIT, /*on_close=*/{});
     }
   };
-  client.messages.showConfirmationBox(client.language.tr("КОЛОДА", "DECK"), question, on_answer);
+  const core::Language& language = client.language;
+  const std::uint32_t deck_number = client.session->user.currentDeckIndex() + 1;
+  const std::string question =
+      language.tr("В колоде №%1 пока %2 из %3, нужных для боя. Открыть редактор колоды?",
+                  "Deck %1 has only %2 of the %3 that a battle takes. Open the Deck Editor?",
+                  {deck_number, count, required_cards});
+  client.messages.showConfirmationBox(language.tr("КОЛОДА", "DECK"), question, on_answer);
 }
 
 bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()> open_editor) {
   const DeckPreset& deck = client.session->user.currentDeck();
   if (deck.complete()) return true;
-  const bool is_full = deck.total_base_cards_num() == DeckPreset::MAX_BASE_CARDS;
-  if (is_full) return requireAllUnits(client, std::move(open_editor));  // other cards have taken their places
+  const bool lacks_room_for_units = deck.support_cards_num() > DeckPreset::MAX_SUPPORT_CARDS;
+  if (lacks_room_for_units) return requireAllUnits(client, std::move(open_editor));
 
-  const core::Language& language = client.language;
-  const std::string required_cards = language.trCount(DeckPreset::MAX_BASE_CARDS, {"карту", "карты", "карт"},
-                                                      {"card", "cards", "cards"});  // "32 cards"
-  const std::string question =
-      language.tr("Для боя в колоде нужно %1, а у вас пока %2. Открыть редактор колоды?",
-                  "You need a deck of %1 to fight, and have only %2. Open the Deck Editor?",
-                  {required_cards, deck.total_base_cards_num()});
-  offerEditor(client, question, std::move(open_editor));
+  const std::string required_cards = client.language.tr("%1 карт", "%1 cards", {DeckPreset::MAX_BASE_CARDS});
+  offerEditor(client, deck.total_base_cards_num(), required_cards, std::move(open_editor));
   return false;
 }
 
@@ -38,14 +40,9 @@ bool requireAllUnits(Client& client, std::function<void()> open_editor) {
   const std::uint32_t units = client.session->user.currentDeck().unit_cards_num();
   if (units == DeckPreset::MAX_UNIT_CARDS) return true;
 
-  const core::Language& language = client.language;
   const std::string required_units =
-      language.trCount(DeckPreset::MAX_UNIT_CARDS, {"карту", "карты", "карт"},
-                       {"unit card", "unit cards", "unit cards"});  // such as "20 unit cards"
-  const std::string question = language.tr(
-      "Для боя в колоде нужно %1 бойцов, а у вас пока %2. Открыть редактор колоды?",
-      "You need a deck of %1 to fight, and have only %2. Open the Deck Editor?", {required_units, units});
-  offerEditor(client, question, std::move(open_editor));
+      client.language.tr("%1 бойцов", "%1 unit cards", {DeckPreset::MAX_UNIT_CARDS});
+  offerEditor(client, units, required_units, std::move(open_editor));
   return false;
 }
 
