@@ -1114,19 +1114,28 @@ TEST_F(LobbyFixture, callerCanOpenTheDeckEditorIfOnlyUnitsAreMissing) {
   EXPECT_TRUE(isCallerAsked);
 }
 
-// Anna owns golden cards, but none of them is in her deck. Before a duel, the game offers to add three.
-TEST_F(LobbyFixture, acceptedGoldenCardsAreAddedToTheDeck) {
-  restartServerForPlayersLike("rich", [](Record& settings) {
-    constexpr int deckWithoutGoldenCards = 1;  // counted from 0
-    settings["players"]["rich"]["user"]["curr_deck_preset"] = deckWithoutGoldenCards;
+// Anna owns golden cards, but none of them is in her deck. Before a duel, the game offers to add some. She
+// can make four units now, each with one copy of a golden card.
+TEST_F(LobbyFixture, acceptedGoldenCardsAreAddedToTheDeckUnlessFusingNeedsThem) {
+  restartServerForPlayersLike("new", [](Record& settings) {
+    constexpr int golden = 0, black = 1;
+    Record& items = settings["players"]["new"]["user"]["inv_items"]["items"];
+    items["bld_alchemylab"] = {{"N", 1}, {"L", 0}, {"U", 0}};
+    items["sp_red_smash"] = {{"N", 1}, {"L", golden}};
+    items["sp_yellow_cloack"] = {{"N", 1}, {"L", golden}};
+    items["sp_blue_mirror"] = {{"N", 2}, {"L", golden}};    // one copy is left for fusing
+    items["sp_green_offering"] = {{"N", 1}, {"L", black}};  // isn't used up
+    items["sp_green_toxin"] = {{"N", 1}, {"L", golden}};    // for recipes that she can't use yet
   });
   Device& anna = startAndLogIn("anna");
+  skipLesson(anna);
   anna.client->matchmaking.search();
   ASSERT_TRUE(waitForDialog<Dialog_SpecialsRecycle>(anna));
   wait(1s);
   tap(anna, anna.client->dialogs.get<Dialog_SpecialsRecycle>().btn_yes);
   wait(2s);
-  EXPECT_EQ(anna.user().currentDeck().special_cards_num(), 3u);
+  EXPECT_THAT(anna.user().currentDeck().allSpecialCardIds(),
+              testing::ElementsAre("sp_blue_mirror", "sp_green_offering", "sp_green_toxin"));
 }
 
 // Golden cards are used up when they are played, but black ones aren't. In her last duel, Anna has played one

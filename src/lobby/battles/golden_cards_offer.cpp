@@ -5,26 +5,42 @@
 
 #include "lobby/battles/card_pile.h"
 #include "lobby/client.h"
+#include "lobby/data/fuse_recipe.h"
 #include "lobby/dialogs/dialog_specials_recycle.h"
 #include "lobby/rules/enums.h"
+#include "runtime/lists.h"
 
 namespace lobby {
 
-// Chooses golden cards for the next duel: those of the deck, and random ones for its free places. The deck
-// itself isn't changed.
+// Returns the golden cards that the player can't spare: a new unit can be fused now, and takes all their
+// copies.
+std::vector<std::string> GoldenCardsOffer::cardsNeededForFusing() const {
+  const GameSession& session = *client_.session;
+  std::vector<std::string> needed;
+  for (const FuseRecipe& recipe : applicableFuseRecipes(session.user, session.server_vars, client_.items)) {
+    const bool needs_all_copies = recipe.specials_owned == recipe.special_amount;  // false for a black card
+    if (needs_all_copies) needed.push_back(recipe.special);
+  }
+  return needed;
+}
+
+// Chooses golden cards for the next duel: those of the deck, and random ones for its free places, except for
+// those that are needed for fusing. The deck itself isn't changed.
 GoldenCardsOffer::Cards GoldenCardsOffer::choose() const {
   User& user = client_.session->user;
   const DeckPreset& deck = user.currentDeck();
+  const std::vector<std::string> needed_for_fusing = cardsNeededForFusing();
   Cards cards;
-  std::vector<std::string> owned;
+  std::vector<std::string> available;
   for (const std::string& id : client_.items.special_cards) {
     const std::uint32_t copies_in_deck = deck.getCardsNumber(id);
     cards.for_duel.insert(cards.for_duel.end(), copies_in_deck, id);
-    if (user.inventoryCard(id)) owned.push_back(id);
+    const bool is_available = user.inventoryCard(id) && !runtime::holds(needed_for_fusing, id);
+    if (is_available) available.push_back(id);
   }
 
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  CardPile pile(owned);
+  CardPile pile(available);
   while (cards.for_duel.size() < DeckPreset::MAX_EXTRA_SPECIAL_CARDS && !pile.empty()) {
     const std::string id = pile.draw(chance);
     const bool is_in_deck = deck.getCardsNumber(id) > 0;

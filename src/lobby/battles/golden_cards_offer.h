@@ -22,6 +22,7 @@ class GoldenCardsOffer {
     std::vector<std::string> for_duel;     // those of the deck and the new ones
     std::vector<std::string> not_in_deck;  // only the new ones
   };
+  std::vector<std::string> cardsNeededForFusing() const;
   Cards choose() const;
   void saveDeckWith(const std::vector<std::string>& cards, std::function<void()> on_answer);
 

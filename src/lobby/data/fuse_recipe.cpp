@@ -72,24 +72,29 @@ bool fuseRecipeApplicable(const User& user, const ServerVariables& variables,
   return recipe->has_base && recipe->has_special && recipe->has_lab;
 }
 
-bool hasAnyFuseRecipesApplicable(const User& user, const ServerVariables& variables,
-                                 const AllItemsDatabase& items) {
+std::vector<FuseRecipe> applicableFuseRecipes(const User& user, const ServerVariables& variables,
+                                              const AllItemsDatabase& items) {
+  std::vector<FuseRecipe> recipes;
   const std::uint32_t highest_tier = highestTierIn(user.league());
-  const auto can_be_fused = [&](const std::string& id) {
+  const auto add_if_applicable = [&](const std::string& id) {
     const bool is_owned = user.inventoryCard(id);
-    if (is_owned) return false;
+    if (is_owned) return;
     const auto* unit = items.find<InventoryUnitCardSKU>(id);
-    return unit->tier <= highest_tier && fuseRecipeApplicable(user, variables, *unit);
+    const bool is_applicable = unit->tier <= highest_tier && fuseRecipeApplicable(user, variables, *unit);
+    if (is_applicable) recipes.push_back(*fuseRecipe(user, variables, *unit));
   };
-  for (const std::string& id : items.fuse1_cards) {
-    if (can_be_fused(id)) return true;
-  }
+  for (const std::string& id : items.fuse1_cards) add_if_applicable(id);
   for (const std::string& id : items.fuse2_cards) {
     const bool is_recipe_known =
         runtime::holds(user.knownFuse2Recipes(), id);  // players have to find these recipes
-    if (is_recipe_known && can_be_fused(id)) return true;
+    if (is_recipe_known) add_if_applicable(id);
   }
-  return false;
+  return recipes;
+}
+
+bool hasAnyFuseRecipesApplicable(const User& user, const ServerVariables& variables,
+                                 const AllItemsDatabase& items) {
+  return !applicableFuseRecipes(user, variables, items).empty();
 }
 
 }  // namespace lobby

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "lobby/rules/inventory_sku.h"
 
@@ -28,7 +29,10 @@ std::optional<FuseRecipe> fuseRecipe(const User& user, const ServerVariables& va
 // Whether the player has everything that this unit's recipe needs.
 bool fuseRecipeApplicable(const User& user, const ServerVariables& variables,
                           const InventoryUnitCardSKU& unit);
-// Whether the player can make a unit that the player lacks, and that can be used in the player's league.
+// The recipes of all units that the player lacks and can make now, and that can be used in the player's
+// league. The deck editor marks these units.
+std::vector<FuseRecipe> applicableFuseRecipes(const User& user, const ServerVariables& variables,
+                                              const AllItemsDatabase& items);
 bool hasAnyFuseRecipesApplicable(const User& user, const ServerVariables& variables,
                                  const AllItemsDatabase& items);
 
