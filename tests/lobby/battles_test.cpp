@@ -1115,7 +1115,7 @@ TEST_F(LobbyFixture, callerCanOpenTheDeckEditorIfOnlyUnitsAreMissing) {
 }
 
 // Anna owns golden cards, but none of them is in her deck. Before a duel, the game offers to add some. She
-// can make four units now, each with one copy of a golden card.
+// can make four units now: three with a copy of a golden card, and one with a black card.
 TEST_F(LobbyFixture, acceptedGoldenCardsAreAddedToTheDeckUnlessFusingNeedsThem) {
   restartServerForPlayersLike("new", [](Record& settings) {
     constexpr int golden = 0, black = 1;
