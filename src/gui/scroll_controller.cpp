@@ -310,8 +310,11 @@ void ScrollController::listenToFrames() {
 void ScrollController::frameStep() {
   if (!content_ || !content_->isClipped()) return;
   const double now = gui_.application.clock->milliseconds();
-  const double passed = now - lastFrameTime_;
-  if (passed == 0) return;  // otherwise the speed, which is the distance per time, would be infinite
+  if (now == lastFrameTime_) return;
+  // After a delayed frame, the next one can follow at once. A finger would then seem too fast, and the steps
+  // of coasting content would be so small that it stops.
+  constexpr double shortestTime = 16;
+  const double passed = std::max(now - lastFrameTime_, shortestTime);
   lastFrameTime_ = now;
   if (animationTarget_) {
     animatedStep(passed);
@@ -361,10 +364,6 @@ double ScrollController::reachableTarget(const ScrollAxis& axis) const {
 
 // Moves the content with the finger.
 void ScrollController::fingerStep(double milliseconds) {
-  // After a delayed frame, the next one can follow at once, and the finger would seem too fast.
-  constexpr double shortestTime = 16;
-  milliseconds = std::max(milliseconds, shortestTime);
-
   Point step = content_->stepBetween(fingerAtLastStep_, finger_);
   if (content_->isBeyondEnd(horizontalAxis)) step.x *= dragFactorBeyondEnd;
   if (content_->isBeyondEnd(verticalAxis)) step.y *= dragFactorBeyondEnd;
@@ -441,7 +440,11 @@ void ScrollController::moveBy(Point step, double milliseconds, Point highestSpee
     stopMovement();
   } else {
     updateSpeed(moved, milliseconds);
-    speedOfLastStep_ = (newPosition - exactPosition_) * (1 / milliseconds);
+    Point distance = newPosition - exactPosition_;
+    // Content that ignores a small step only loses the fraction of its position, which is no motion.
+    if (moved.x == 0) distance.x = 0;
+    if (moved.y == 0) distance.y = 0;
+    speedOfLastStep_ = distance * (1 / milliseconds);
     exactPosition_ = newPosition;
   }
   updateScrollBars();

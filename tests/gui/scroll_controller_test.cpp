@@ -132,6 +132,21 @@ TEST_F(Scroll, releasedListKeepsItsSpeedWhateverTheFramesTake) {
       << "a frame that follows a delayed one shouldn't send the list flying";
 }
 
+// While pictures load, frames are delayed, and the next ones follow at once.
+TEST_F(Scroll, coastingListNeitherStopsNorTurnsBackIfFramesAreIrregular) {
+  pressFinger();
+  moveFingerUp(20);
+  liftFinger();
+  double last = scrolled();
+  for (int i = 0; i < 50; ++i) {
+    const bool isDelayed = i % 2 == 0;
+    runFrameAfter(isDelayed ? 33ms : 2ms);
+    EXPECT_GE(scrolled(), last);
+    last = scrolled();
+  }
+  EXPECT_GT(scrolled(), 100);
+}
+
 TEST_F(Scroll, listCoastsAfterAFlickWithinOneFrame) {
   runFrameAfter(10s);  // the list is at rest
   application.stage.press({200, 240});

@@ -31,8 +31,9 @@ struct HeroSkill {
   void (*walk)(DungeonHero& hero, const std::vector<CardCell*>& way, const Done& done) = nullptr;
 };
 
-// By class of the hero. Skills 0 and 1 stay armed and cost a charge in each player phase. Skills 2 and 3 are
-// disarmed in the next player phase, which costs a charge even if they weren't used.
+// By class of the hero. Skills 0 and 1 stay armed until the fight ends, and cost a charge in each player
+// phase. Skills 2 and 3 are disarmed in the next player phase, which costs a charge even if they weren't
+// used.
 extern const std::array<std::array<HeroSkill, 4>, 4> heroSkills;
 extern const HeroSkill Cure;  // belongs to no class; nothing arms it yet
 
