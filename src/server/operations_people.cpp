@@ -12,6 +12,7 @@
 #include "runtime/text.h"
 #include "server/bots.h"
 #include "server/clan_description.h"
+#include "server/clan_membership.h"
 #include "server/clean_text.h"
 #include "server/operations.h"
 
@@ -104,6 +105,12 @@ static Record publicPartOf(const Record& user) {
   return publicPart;
 }
 
+// Whether the player leads a clan, but has been away for so long that another member can take the lead.
+static bool isReplaceableLeader(Game& game, const Player& player) {
+  const Clan* clan = player.clan();
+  return clan && clan->leader() == player.id && isLongAbsent(game, player.id);
+}
+
 // Returns what everybody may know about a player.
 static Record fetchPlayer(const Request& request) {
   const std::string id = toText(request["qvuid"]);
@@ -112,8 +119,9 @@ static Record fetchPlayer(const Request& request) {
   const Player& player = request.game.player(id);
   const Record personalData = shownData(request.game, member(player.session(), UserKey::PERSONAL_DATA));
   Record user = publicPartOf(player.user());
-  // Bots never log in, but should look like players.
-  if (isBot(id)) user[UserKey::LAST_LOGIN_MS] = player.now - 2 * core::MS_IN_HOUR;
+  // Bots never log in, but should look like players. Only leaders look absent, once others can take the lead.
+  const bool seemsToPlay = isBot(id) && !isReplaceableLeader(request.game, player);
+  if (seemsToPlay) user[UserKey::LAST_LOGIN_MS] = player.now - 2 * core::MS_IN_HOUR;
   Record answer = {{"user", user.dump()}, {"pdata", personalData.dump()}};
 
   if (player.vip()) {

@@ -586,8 +586,15 @@ TEST_F(ClansTest, BotsHavePlayedLatelyAndAsMuchAsTheirRatingSuggests) {
   EXPECT_EQ(agnes["stats"]["duels_played"], 435);
   EXPECT_EQ(zora["stats"]["duels_played"], 3);
 
-  const double lastLogin = double(agnes["reg_date"]) + double(agnes["last_login_ms"]);
-  EXPECT_EQ(clock->unixTime() - lastLogin, Milliseconds(2h).count());
+  const auto timeSinceLogin = [&](const Record& user) {
+    const double lastLogin = double(user["reg_date"]) + double(user["last_login_ms"]);
+    return clock->unixTime() - lastLogin;
+  };
+  EXPECT_EQ(timeSinceLogin(agnes), Milliseconds(2h).count());
+  skipTime(2 * 24h);
+  EXPECT_GE(timeSinceLogin(fetchUser("se@~Agnes")), Milliseconds(14 * 24h).count())
+      << "the members of her clan read that she has been away for a long time, and can take the lead";
+  EXPECT_EQ(timeSinceLogin(fetchUser("se@~Boris")), Milliseconds(2h).count()) << "he is in the same clan";
 }
 
 // Saves a database with the players Ada and Bob, who are members of the clan "WOLVES", as servers did
