@@ -98,6 +98,10 @@ struct WorldMapTest : WithAdverts {
     return middle + (centerOf(cell) - centerOf(castle)) * Viewport(*device.application).scale();
   }
   void tapCell(OffsetCoord cell) { tap(device, placeOf(cell)); }
+  // Waits until this number of points flashes red.
+  bool waitForFlash(const char* label) {
+    return waitUntil([&] { return map.textField(label).color != runtime::Color(); });
+  }
   void closeFailureNotice() { LobbyFixture::closeFailureNotice(device); }
   // Begins the fight against the boss to the north of the castle, and ends it with a victory. Then the
   // results are shown.
@@ -312,8 +316,7 @@ TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
   user().consumeExplorationPoints(user().explorationPoints());
 
   tapCell(southOfCastle);
-  const auto pointsAreRed = [&] { return map.textField("lbl_expts_value").color != runtime::Color(); };
-  EXPECT_TRUE(waitUntil(pointsAreRed)) << "the number of exploration points should flash";
+  EXPECT_TRUE(waitForFlash("lbl_expts_value")) << "the number of exploration points should flash";
 
   tap(map.btn_back);
   EXPECT_FALSE(mapIsShown()) << "the map should close at once, since there is no discovered cell to be saved";
@@ -510,6 +513,13 @@ TEST_F(BossRevivalTest, revivalOfABossIsPaidOnce) {
   reviveBossToFightAgain();
   ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
   EXPECT_EQ(user().ressurectionPoints(), revivalPoints - 1);
+}
+
+TEST_F(BossRevivalTest, revivalPointsFlashIfNoneIsLeft) {
+  checksNextLogin = false;  // the server doesn't know that the points are used up, and would return them
+  user().consumeRessurectionPoints(user().ressurectionPoints());
+  tapCell(northOfCastle);
+  EXPECT_TRUE(waitForFlash("wg_respts.lbl_respts_value"));
 }
 
 // A fight uses up the player's bonus health. But players who fight too often get no reward for a victory, and

@@ -20,8 +20,10 @@ class Screen_WorldMap : public Screen {
   // Adds the map below the controls. The caller has to remove it.
   void fillup(DisplayObject& wg_map, bool enable_respts);
   void update(const Points& expts, const Points& respts);  // once a frame
-  void flashExplorationPoints();                           // in red, for a few seconds
-  void showHint(std::string_view text);                    // for a few seconds
+  // These flash red for a few seconds.
+  void flashExplorationPoints() { expts_flash_strength_ = 1; }
+  void flashRevivalPoints() { respts_flash_strength_ = 1; }
+  void showHint(std::string_view text);  // for a few seconds
 
   Button& btn_back = child("btn_back");
   Button& btn_go_home = child("btn_go_home");
@@ -30,16 +32,18 @@ class Screen_WorldMap : public Screen {
 
  private:
   void showPoints(const Points& points, TextField& lbl_amount, TextField& lbl_timer);
-  void updateFlash();
+  void updateFlashes();
+  double nextFlashStrength(double strength) const;
   void updateHint();
 
   TextField& lbl_expts_value_ = child("lbl_expts_value");
   TextField& lbl_regen_ = child("lbl_regen");
-  double flash_strength_ = 0;  // 1 at first, then falls to 0
 
   DisplayObject& wg_respts_ = child("wg_respts");
   TextField& lbl_respts_value_ = child("wg_respts.lbl_respts_value");
   TextField& lbl_respts_regen_ = child("wg_respts.lbl_regen");
+
+  double expts_flash_strength_ = 0, respts_flash_strength_ = 0;  // 1 at first, then falls to 0
 
   DisplayObject& wg_hint_ = child("wg_hint");
   TextField& lbl_hint_ = child("wg_hint.lbl_hint");
