@@ -128,7 +128,7 @@ TEST_F(StartTest, startWaitsForTheServer) {
   Device& anna = startGame("anna");
   const std::weak_ptr<runtime::Picture> loadingPicture = anna.client->gui.picture("loader_back")->picture();
   EXPECT_FALSE(waitForLogin(anna));
-  EXPECT_TRUE(textIsShown(anna, "The server can't be reached. The game keeps trying."));
+  EXPECT_TRUE(textIsShown(anna, "The server hasn't answered yet. The game keeps trying."));
 
   startServer();
   EXPECT_TRUE(waitForLogin(anna));
@@ -136,12 +136,12 @@ TEST_F(StartTest, startWaitsForTheServer) {
   EXPECT_TRUE(loadingPicture.expired()) << "the loading screen's pictures should be released";
 }
 
-// At first the server doesn't answer, so the player reads that it can't be reached.
+// At first the server doesn't answer.
 TEST_F(StartTest, outdatedGameAsksForAnUpdateAndStops) {
   requireNewerGame();
   pauseServer();
   Device& anna = startGame("anna");
-  const char* delayNotice = "The server can't be reached. The game keeps trying.";
+  const char* delayNotice = "The server hasn't answered yet. The game keeps trying.";
   EXPECT_TRUE(waitForText(anna, delayNotice));
 
   resumeServer();

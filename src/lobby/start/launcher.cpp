@@ -131,12 +131,11 @@ void Launcher::connect(Login login, Login previous, LoginCallback answer) {
   previous_login_ = std::move(previous);
   login_answer_ = std::move(answer);
   replaceConnection();
-  const auto explain_that_server_is_unreachable = [this] {
-    explainDelay({"Сервер недоступен. Игра продолжает попытки.",
-                  "The server can't be reached. The game keeps trying."});
+  const auto explain_missing_answer = [this] {
+    explainDelay({"Сервер пока не ответил. Игра продолжает попытки.",
+                  "The server hasn't answered yet. The game keeps trying."});
   };
-  unreachable_notice_ = {client_.application.timers, until_delay_is_explained,
-                         explain_that_server_is_unreachable};
+  no_answer_notice_ = {client_.application.timers, until_delay_is_explained, explain_missing_answer};
 
   const auto handle_connection = [this](bool is_reconnection) { handleConnection(is_reconnection); };
   const auto handle_login_error = [this](const std::string& error) {
@@ -258,7 +257,7 @@ void Launcher::explainDelay(core::Text reason) {
 }
 
 void Launcher::hideDelay() {
-  unreachable_notice_.cancel();
+  no_answer_notice_.cancel();
   explainDelay({"", ""});  // clears the explanation
 }
 
@@ -287,7 +286,7 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
   if (cmd == "session.conflict") client_.track.CustomEvent(platform::Metric::SESSION_CONFLICT);
   client_.server.Suspend();  // no more requests are sent
   later_.clear();
-  unreachable_notice_.cancel();
+  no_answer_notice_.cancel();
   if (client_.device.mobile()) client_.application.canExecuteInBackground = false;
   const bool is_loading = client_.preloader != nullptr;
   if (is_loading) client_.server.transport->stop();  // otherwise the connection might still log in

@@ -76,7 +76,7 @@ class Launcher {
   LoginCallback login_answer_;  // waits for the server's decision; null once the server has accepted `login_`
   runtime::DelayedCalls later_;
   FinalNotice final_notice_;
-  runtime::DelayedCall push_id_report_, unreachable_notice_;
+  runtime::DelayedCall push_id_report_, no_answer_notice_;
   runtime::Listener push_listener_;
 };
 
