@@ -13,6 +13,7 @@
 #include "lobby_fixture.h"
 #include "platform/local_extension.h"
 #include "server/store.h"
+#include "tests/shown.h"
 #include "views_fixture.h"
 
 namespace lobby {
@@ -448,6 +449,9 @@ TEST_F(ShopPlay, CrackedDragonEggIsGone) {
 
   device.client->frame.refill();  // fills the bank again, as after a purchase
   EXPECT_FALSE(egg.visible) << "the next egg should take hours";
+  tap(device, device.client->screens.get<Screen_Bank>().btn_dragonegg_info);
+  EXPECT_THAT(textsIn(device.application->stage),
+              testing::HasSubstr("The next one will appear in 7h. 59min."));
 }
 
 // The player has one ticket for the lottery.

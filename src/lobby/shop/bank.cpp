@@ -2,6 +2,7 @@
 
 #include <nlohmann/json.hpp>
 
+#include "core/durations.h"
 #include "core/formats.h"
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
@@ -84,9 +85,14 @@ void Bank::showVideo() {
 }
 
 void Bank::explainEgg() {
-  const std::string_view message = client_.language.tr(
+  std::string message(client_.language.tr(
       "Иногда здесь появляется новое яйцо Спящего Дракона, которое можно открыть и получить приз.",
-      "Now and then a new egg of the Sleeping Dragon appears here. Open it to get a prize.");
+      "Now and then a new egg of the Sleeping Dragon appears here. Open it to get a prize."));
+  const double seconds_to_next_egg = client_.session->login->dragonegg_regen_time - client_.loop.clock.now();
+  if (seconds_to_next_egg >= 1) {
+    const std::string time = core::FormatTimeIntervalInLongForm(client_.language, seconds_to_next_egg * 1000);
+    message += client_.language.tr(" Следующее появится через %1", " The next one will appear in %1", {time});
+  }
   client_.messages.showNoticeBox(client_.language.tr("ЯЙЦО ДРАКОНА", "DRAGON EGG"), message);
 }
 
