@@ -11,9 +11,13 @@
 #include "lobby/events/goblins.h"
 #include "lobby/rewards.h"
 #include "lobby/screens/screen_lobby.h"
+#include "lobby/screens/screen_shop.h"
 #include "lobby/screens/screen_warlock_event.h"
+#include "lobby/screens/screen_worldmap.h"
+#include "lobby/worldmap/places.h"
 #include "runtime/text.h"
 #include "tests/lobby/lobby_fixture.h"
+#include "tests/shown.h"
 
 namespace lobby {
 namespace {
@@ -136,6 +140,16 @@ std::vector<std::uint32_t> mapWithOneEmptyCell(std::uint32_t exploredCells) {
   return words;
 }
 
+// Returns the saved cells of a map on which a thousand cells are explored and empty.
+std::vector<std::uint32_t> largeEmptyMap() {
+  const Cell empty{.state = Cell::STATE_DISCOVERED};
+  std::vector<std::uint32_t> words;
+  for (std::uint32_t i = 0; i < 1000; ++i) {
+    words.push_back(CellWord::PackCellWithCoords(empty.storageValue(), /*x=*/i % 50, /*y=*/i / 50));
+  }
+  return words;
+}
+
 TEST_F(EventsTest, aGoblinAppearsOnTheEmptyCellOfAKnownMap) {
   startEvent("GOBLINS");
   Goblins goblins(client());
@@ -149,6 +163,39 @@ TEST_F(EventsTest, aGoblinAppearsOnTheEmptyCellOfAKnownMap) {
   EXPECT_FALSE(goblins.chooseGoblin(mapWithoutEmptyCell(/*exploredCells=*/25)));
 }
 
+TEST_F(EventsTest, aGoblinKeepsItsPlaceUnlessAnotherDeviceHasResetTheMap) {
+  startEvent("GOBLINS");
+  Goblins goblins(client());
+  const OffsetCoord place = goblins.chooseGoblin(largeEmptyMap())->cell;
+  EXPECT_EQ(goblins.chooseGoblin(largeEmptyMap())->cell, place);
+
+  const auto resetMap = mapWithOneEmptyCell(/*exploredCells=*/25);
+  EXPECT_EQ(goblins.chooseGoblin(resetMap)->cell, emptyCell) << "the old place is no longer explored";
+}
+
+// The map closes when the player opens the shop from there.
+TEST_F(EventsTest, theGoblinIsStillOnTheMapAfterAVisitToTheShop) {
+  startEvent("GOBLINS");
+  editPlayerOnServer(user().qvuid(), [](server::Player& player) {
+    player.record["worldmap"] = mapWithOneEmptyCell(/*exploredCells=*/25);
+  });
+  client().session->last_worldmap_viewport_target_ws = centerOf(emptyCell);  // in the middle of the display
+  client().navigator.showWorldMap();
+  ASSERT_TRUE(waitForScreen<Screen_WorldMap>(*device));
+  wait(1s);
+
+  click(client().screens.get<Screen_WorldMap>().btn_add_expts);
+  ASSERT_TRUE(waitForScreen<Screen_Shop>(*device));
+  wait(1s);
+  click(client().screens.get<Screen_Shop>().btn_back);
+  ASSERT_TRUE(waitForScreen<Screen_WorldMap>(*device));
+  wait(1s);
+
+  const runtime::Stage& stage = device->application->stage;
+  tap(*device, runtime::Point{stage.stageWidth() / 2., stage.stageHeight() / 2.});
+  EXPECT_TRUE(waitForDialog<Dialog_Riddle>(*device)) << "the tapped goblin should ask its riddle";
+}
+
 // There is a goblin for each of the four elements. They take turns, one hour each.
 TEST_F(EventsTest, anotherGoblinAppearsEveryHour) {
   startEvent("GOBLINS");
@@ -160,9 +207,19 @@ TEST_F(EventsTest, anotherGoblinAppearsEveryHour) {
 
 TEST_F(EventsTest, noGoblinAppearsBeforeThePlayersNextAttempt) {
   startEvent("GOBLINS");
+  client().navigator.showGoblins();
   const double inAMinute = client().loop.clock.now() + 60;
   user().resetWeeklyEventCooldown(/*nextAttempt=*/inAMinute);
+  wait(1s);
+  const std::string announcement = "The next one will be on the World Map in 00:5";  // and the last digit
+  EXPECT_THAT(textsIn(device->application->stage), testing::HasSubstr(announcement));
   EXPECT_FALSE(Goblins(client()).chooseGoblin(mapWithOneEmptyCell(/*exploredCells=*/25)));
+
+  const double eventEnd = client().session->active_weeklyevent()->finish_time;
+  user().resetWeeklyEventCooldown(/*nextAttempt=*/eventEnd + 60);
+  wait(1s);
+  EXPECT_THAT(textsIn(device->application->stage), testing::Not(testing::HasSubstr("The next one")))
+      << "the event ends before";
 }
 
 // The player meets a goblin, who asks a riddle. It has to be answered within 30 s.
@@ -176,9 +233,7 @@ struct RiddlesTest : EventsTest {
   }
   // Returns the goblin that the player would meet on the next visit to the world map; not set if there is
   // none.
-  std::optional<CustomObject> goblinOnNextVisit() {
-    return goblins->chooseGoblin(mapWithOneEmptyCell(/*exploredCells=*/25));
-  }
+  std::optional<CustomObject> goblinOnNextVisit() { return goblins->chooseGoblin(largeEmptyMap()); }
   // Asks the goblin for its riddle, and waits for 1 s after it is shown.
   void meetGoblin() {
     const auto goblin = goblinOnNextVisit();
@@ -218,7 +273,8 @@ struct RiddlesTest : EventsTest {
 };
 
 // After a riddle, the player has to wait for the next attempt.
-TEST_F(RiddlesTest, aGoblinOnlyAsksOneRiddleAndTheNextOneAppearsLater) {
+TEST_F(RiddlesTest, aGoblinOnlyAsksOneRiddleAndTheNextOneAppearsLaterSomewhereElse) {
+  const OffsetCoord oldPlace = goblinOnNextVisit()->cell;
   meetGoblin();
   EXPECT_EQ(removedGoblins, 1) << "the goblin should disappear from the map";
   EXPECT_FALSE(goblinOnNextVisit()) << "no other goblin should appear before the next attempt";
@@ -227,7 +283,9 @@ TEST_F(RiddlesTest, aGoblinOnlyAsksOneRiddleAndTheNextOneAppearsLater) {
   ASSERT_TRUE(waitUntil([&] { return wonShardsAreShown(); }));
   closeWonShards();
   waitForNextAttempt();
-  EXPECT_TRUE(goblinOnNextVisit());
+  const auto nextGoblin = goblinOnNextVisit();
+  ASSERT_TRUE(nextGoblin);
+  EXPECT_NE(nextGoblin->cell, oldPlace);
 }
 
 TEST_F(RiddlesTest, theRightAnswerWinsTwoShardsOfACard) {

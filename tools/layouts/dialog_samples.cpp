@@ -452,7 +452,12 @@ const Samples dialogSamples = {
     {"dlg_msgbox_event_goblin",
      [](SampleLobby& lobby) {
        constexpr double secondsLeft = 6.5 * 24 * 3600;
-       lobby.dialogs.get<Dialog_WeeklyEventGoblin>().update(secondsLeft);
+       lobby.dialogs.get<Dialog_WeeklyEventGoblin>().update(secondsLeft, /*seconds_to_next_goblin=*/{});
+     }},
+    {"dlg_msgbox_event_goblin.hiding",
+     [](SampleLobby& lobby) {
+       constexpr double secondsLeft = 6.5 * 24 * 3600, secondsToNextGoblin = 8 * 3600 - 1;
+       lobby.dialogs.get<Dialog_WeeklyEventGoblin>().update(secondsLeft, secondsToNextGoblin);
      }},
     {"dlg_goblin_riddle",
      [](SampleLobby& lobby) { showRiddle(lobby, CardElementType::AIR, /*secondsToThink=*/0); }},

@@ -93,14 +93,8 @@ void WorldMapVisit::showLoadedMap(const Record& answer, Entry entry) {
     const std::uint32_t known_cells = WorldChanges::CountKnownCells(saved_cells);
     const bool is_almost_discovered = known_cells >= almost_discovered * num_cells;
     if (is_almost_discovered) return offerReset(saved_cells);
-    return actually_launch_map(saved_cells, findGuest(saved_cells));
   }
-
-  // Guests leave the map while the player is in another view, but not if it is only loaded again because it
-  // was outdated.
-  std::optional<CustomObject> guest_on_map;
-  if (sync_.isOutdated()) guest_on_map = findGuest(saved_cells);
-  actually_launch_map(saved_cells, guest_on_map);
+  actually_launch_map(saved_cells);
 }
 
 // Shows the map after the player's decision.
@@ -109,7 +103,7 @@ void WorldMapVisit::offerReset(const std::vector<std::uint32_t>& saved_cells) {
     if (yes) {
       resetMap();
     } else {
-      actually_launch_map(saved_cells, findGuest(saved_cells));
+      actually_launch_map(saved_cells);
     }
   };
   const std::string_view question = client_.language.tr(
@@ -122,7 +116,7 @@ void WorldMapVisit::resetMap() {
   const auto on_answer = [this](const RecordPtr& answer) {
     if (!answer) return closeMapLoading(client_);
     client_.session->last_worldmap_viewport_target_ws.reset();  // only the castle's surroundings are visible
-    actually_launch_map(/*saved_cells=*/{}, findGuest(/*saved_cells=*/{}));
+    actually_launch_map(/*saved_cells=*/{});
   };
   client_.requests.modalCommand("worldmap", "reset", /*params=*/Record::object(), on_answer);
 }
@@ -135,9 +129,8 @@ std::optional<CustomObject> WorldMapVisit::findGuest(std::span<const std::uint32
 // Opening the map
 
 // Opens the map's screen. `saved_cells` are the cells that the server has stored; a new map has none.
-void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> saved_cells,
-                                        const std::optional<CustomObject>& guest_on_map) {
-  createMap(saved_cells, guest_on_map);
+void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> saved_cells) {
+  createMap(saved_cells);
   Screen_WorldMap& screen = client_.screens.get<Screen_WorldMap>();
   setClickHandlers(screen);
   const bool can_ressurect = client_.session->user.ressurectionPointsCap() > 0;
@@ -165,15 +158,14 @@ void WorldMapVisit::setClickHandlers(Screen_WorldMap& screen) {
                 [this, buy_ressurection_points] { exit_worldmap(buy_ressurection_points); });
 }
 
-void WorldMapVisit::createMap(std::span<const std::uint32_t> saved_cells,
-                              const std::optional<CustomObject>& guest_on_map) {
+void WorldMapVisit::createMap(std::span<const std::uint32_t> saved_cells) {
   GameSession& session = *client_.session;
   // Begins at the place where the last visit ended.
   wg_map_ = std::make_shared<WorldMapWidget>(client_.gui, client_.options, session.encounter_roll_rng,
                                              session.last_worldmap_viewport_target_ws);
   const std::uint32_t seed = platform::StaticConfig::GenerateWorldMapSeed(session.user.qvuid());
   const bool can_ressurect = session.user.ressurectionPointsCap() > 0;
-  sync_.open(wg_map_->fillupBossWorldmap(seed, saved_cells, can_ressurect, guest_on_map));
+  sync_.open(wg_map_->fillupBossWorldmap(seed, saved_cells, can_ressurect, findGuest(saved_cells)));
   handleTouches();
 }
 

@@ -21,7 +21,8 @@ class Screen_WorldMap;
 class WorldMapVisit {
  public:
   using Callback = std::function<void()>;
-  // A figure, such as a goblin, that may be on the map when a visit begins, until the player touches it.
+  // A figure, such as a goblin, that may be on the map until the player touches it. `find` is called each
+  // time the map opens, with the cells that are stored on the server.
   struct Guest {
     std::function<std::optional<CustomObject>(std::span<const std::uint32_t> saved_cells)> find;
     std::function<void(const CustomObject& guest, Callback leave)> touched;
@@ -49,9 +50,8 @@ class WorldMapVisit {
   void offerReset(const std::vector<std::uint32_t>& saved_cells);
   void resetMap();
   std::optional<CustomObject> findGuest(std::span<const std::uint32_t> saved_cells) const;
-  void actually_launch_map(std::span<const std::uint32_t> saved_cells,
-                           const std::optional<CustomObject>& guest_on_map);
-  void createMap(std::span<const std::uint32_t> saved_cells, const std::optional<CustomObject>& guest_on_map);
+  void actually_launch_map(std::span<const std::uint32_t> saved_cells);
+  void createMap(std::span<const std::uint32_t> saved_cells);
   void setClickHandlers(Screen_WorldMap& screen);
   void handleTouches();
 

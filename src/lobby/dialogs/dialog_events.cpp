@@ -32,8 +32,14 @@ void Dialog_SecretChest::rotateGlow() {
   wg_underglow_.rotation = full_turn * seconds_in_turn / seconds_per_turn;
 }
 
-void Dialog_WeeklyEventGoblin::update(double seconds_left) {
+void Dialog_WeeklyEventGoblin::update(double seconds_left, std::optional<double> seconds_to_next_goblin) {
   lbl_timer_.setText(countdownText(seconds_left));
+  lbl_note_.visible = !seconds_to_next_goblin;
+  lbl_hiding_.visible = seconds_to_next_goblin.has_value();
+  if (!seconds_to_next_goblin) return;
+  lbl_hiding_.setText(gui.language.tr("Гоблины спрятались. Следующий появится на Карте Мира через %1",
+                                      "The goblins are hiding. The next one will be on the World Map in %1",
+                                      {countdownText(*seconds_to_next_goblin)}));
 }
 
 }  // namespace lobby

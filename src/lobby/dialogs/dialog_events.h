@@ -28,11 +28,14 @@ class Dialog_SecretChest : public Symbol {
 class Dialog_WeeklyEventGoblin : public Symbol {
  public:
   explicit Dialog_WeeklyEventGoblin(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_goblins_event") {}
-  void update(double seconds_left);  // once a frame, with the time until the event ends
+  // Called once a frame. `seconds_left` is the time until the event ends. `seconds_to_next_goblin` is only
+  // set while there is no goblin on the map, and if another one appears before that.
+  void update(double seconds_left, std::optional<double> seconds_to_next_goblin);
 
   Button& btn_close = child("btn_close");
 
  private:
+  TextField &lbl_note_ = child("lbl_note"), &lbl_hiding_ = child("lbl_hiding");
   TextField& lbl_timer_ = child("lbl_timer");
 };
 

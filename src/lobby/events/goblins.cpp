@@ -8,6 +8,7 @@
 #include "lobby/data/login_data.h"
 #include "lobby/dialogs/dialog_events.h"
 #include "lobby/events/goblin_riddle.h"
+#include "runtime/lists.h"
 
 namespace lobby {
 
@@ -32,15 +33,19 @@ bool Goblins::areHere() const {
   return event && event->type == WeeklyEventType::GOBLINS;
 }
 
-// Shows how long the goblins will stay.
+// Shows how long the goblins will stay, and when the next one appears.
 void Goblins::showGoblins() {
   Dialog_WeeklyEventGoblin& dialog = client_.dialogs.get<Dialog_WeeklyEventGoblin>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   const auto tick = [this, &dialog] {
     if (!areHere()) return client_.frame.closeModalDialog(dialog);
+    const double now = client_.loop.clock.now();
     const double event_end = client_.session->active_weeklyevent()->finish_time;
-    const double seconds_left = event_end - client_.loop.clock.now();
-    dialog.update(seconds_left);
+    const double next_goblin = client_.session->user.nextWeeklyEventAttemptTime().value_or(now);
+    const bool are_hiding = next_goblin > now && next_goblin < event_end;
+    std::optional<double> seconds_to_next_goblin;
+    if (are_hiding) seconds_to_next_goblin = next_goblin - now;
+    dialog.update(/*seconds_left=*/event_end - now, seconds_to_next_goblin);
   };
   client_.frame.showModalDialog(dialog, {.onTick = tick});
 }
@@ -83,8 +88,12 @@ std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t>
   const std::vector<std::uint32_t> elements = elementsWithPrizes();
   if (places.empty() || elements.empty()) return {};
 
+  // The place may have become unexplored, since players can reset the map on another device.
+  const bool can_stay = place_ && runtime::holds(places, *place_);
+  if (!can_stay) place_ = places[rng_.Exclusive(static_cast<std::uint32_t>(places.size()))];
+
   CustomObject goblin;
-  goblin.cell = places[rng_.Exclusive(static_cast<std::uint32_t>(places.size()))];
+  goblin.cell = *place_;
   goblin.element = elements[session.currentHour() % elements.size()];  // a different one every hour
   return goblin;
 }
@@ -108,6 +117,7 @@ void Goblins::requestRiddle(const CustomObject& goblin, std::function<void()> re
     const bool can_try_again = !answer && areHere();
     if (can_try_again) return;  // the goblin stays on the map
     remove_goblin();
+    place_.reset();  // the next goblin appears somewhere else
     if (answer) askRiddle(element, *answer);
   };
   const std::size_t num_riddles = riddles_.size();  // the server draws one of them

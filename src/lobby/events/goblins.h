@@ -19,7 +19,8 @@ class Goblins {
  public:
   explicit Goblins(Client& client);
 
-  // Chooses a goblin and its place for a new visit to the map. `storage` contains the map's stored cells.
+  // Chooses the goblin that is on the map now. It stays in the same place until it has asked its riddle.
+  // `storage` contains the map's stored cells.
   // Returns nothing if there are no goblins this week, if the player has to wait for the next riddle or knows
   // little of the map yet, or if no card is left to win.
   std::optional<CustomObject> chooseGoblin(std::span<const std::uint32_t> storage);
@@ -35,6 +36,7 @@ class Goblins {
   Client& client_;
   std::vector<Riddle> riddles_;  // in the player's language
   runtime::PRNG rng_;
+  std::optional<core::OffsetCoord> place_;  // where the goblin waits; not set until the player has seen it
 };
 
 }  // namespace lobby
