@@ -88,7 +88,7 @@ std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t>
   const std::vector<std::uint32_t> elements = elementsWithPrizes();
   if (places.empty() || elements.empty()) return {};
 
-  // The place may have become unexplored, since players can reset the map on another device.
+  // The place may have become unexplored, since players can reset the map, also on another device.
   const bool can_stay = place_ && runtime::holds(places, *place_);
   if (!can_stay) place_ = places[rng_.Exclusive(static_cast<std::uint32_t>(places.size()))];
 
@@ -117,7 +117,7 @@ void Goblins::requestRiddle(const CustomObject& goblin, std::function<void()> re
     const bool can_try_again = !answer && areHere();
     if (can_try_again) return;  // the goblin stays on the map
     remove_goblin();
-    place_.reset();  // the next goblin appears somewhere else
+    place_.reset();  // the place of the next goblin is drawn again
     if (answer) askRiddle(element, *answer);
   };
   const std::size_t num_riddles = riddles_.size();  // the server draws one of them
