@@ -28,8 +28,8 @@ class Dialog_SecretChest : public Symbol {
 class Dialog_WeeklyEventGoblin : public Symbol {
  public:
   explicit Dialog_WeeklyEventGoblin(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_goblins_event") {}
-  // Called once a frame. `seconds_left` is the time until the event ends. `seconds_to_next_goblin` is only set
-  // while the player has to wait for the next goblin, and if it appears before the event ends.
+  // Called once a frame. `seconds_left` is the time until the event ends. `seconds_to_next_goblin` is only
+  // set while the player has to wait for the next goblin, and if it appears before the event ends.
   void update(double seconds_left, std::optional<double> seconds_to_next_goblin);
 
   Button& btn_close = child("btn_close");
