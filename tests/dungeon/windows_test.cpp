@@ -223,8 +223,9 @@ TEST_F(DungeonWindowsTest, aBossCardShowsTheHealthOfTheBossInTheRoom) {
   enterDungeon();
   const auto* card = game->gui.GetWindow<WindowDungeonBossCard>();
   ASSERT_TRUE(card) << "the boss should be introduced";
-  const std::string health = game->Text("DUNGEON_STAT_HEALTH") + ": " + std::to_string(enemy().health);
-  EXPECT_THAT(textsIn(*card), testing::HasSubstr(health + "\n"));
+  const std::string health = std::to_string(cerberusHealth);
+  EXPECT_THAT(textsIn(*card), testing::HasSubstr(game->Text("DUNGEON_STAT_HEALTH") + ": " + health + "\n"));
+  EXPECT_EQ(enemy().health, cerberusHealth);
 }
 
 }  // namespace battle
