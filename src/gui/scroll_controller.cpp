@@ -311,8 +311,8 @@ void ScrollController::frameStep() {
   if (!content_ || !content_->isClipped()) return;
   const double now = gui_.application.clock->milliseconds();
   if (now == lastFrameTime_) return;
-  // After a delayed frame, the next one can follow at once. A finger would then seem too fast, and the steps
-  // of coasting content would be so small that it stops.
+  // After a delayed frame, the next one can follow at once. With its real duration, a finger would seem too
+  // fast. Coasting content would stop, since it ignores steps that are too small.
   constexpr double shortestTime = 16;
   const double passed = std::max(now - lastFrameTime_, shortestTime);
   lastFrameTime_ = now;

@@ -74,8 +74,11 @@ static Record memberOfFile(const Record& serverJson, const std::string& tag, con
   user[UserKey::RATING_ELO] = toUnsigned(member(memberInFile, "rating_elo"));
   user[UserKey::LEAGUE] = leagueOf(rating, serverJson);
 
-  // The model's statistics are those of a player with a rating of 740.
-  for (Record& number : user[UserKey::STATS]) number = toUnsigned(number) * rating / 740;
+  constexpr std::uint32_t ratingOfModel = 740;  // the rating that fits the model's statistics
+  for (Record& number : user[UserKey::STATS]) {
+    const std::uint32_t modelsNumber = toUnsigned(number);
+    number = modelsNumber * rating / ratingOfModel;
+  }
 
   // A player's military rank is saved as the amount of an item.
   const std::uint32_t rank = toUnsigned(member(memberInFile, "rank"));

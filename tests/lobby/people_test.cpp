@@ -274,8 +274,8 @@ TEST_F(PeoplePlay, ChatTextThatWasntSentStaysInItsTab) {
   EXPECT_EQ(chatInput(anna), "Our secret plan");
 }
 
-// Anna and Ben are in the same clan. He writes to all players and to the clan, before Anna first opens the
-// chat and after she has read the clan's lines.
+// Anna and Ben are in the same clan. While Anna's chat is closed, Ben writes to all players and to the clan:
+// first before she has ever opened it, then after she has read the clan's lines.
 TEST_F(PeoplePlay, TheChatMarksTheClansTabWhenItOpensWithNewLines) {
   Device &anna = logIn("anna"), &ben = logIn("ben");
   constexpr int allPlayersTab = 1, clanTab = 2;

@@ -313,7 +313,10 @@ struct ChatView : Dialogs {
 
 // Lines of the same player share a block, which shows the time of the first one.
 TEST_F(ChatView, ChatLinesShowWhenTheyWereSaid) {
-  std::tm newYear{.tm_mday = 1, .tm_year = 2027 - 1900, .tm_isdst = -1};  // -1: `mktime` finds it out
+  std::tm newYear{};
+  newYear.tm_year = 2027 - 1900;
+  newYear.tm_mday = 1;
+  newYear.tm_isdst = -1;                                   // `mktime` finds out whether it was summer time
   deviceClock->startedAt = std::mktime(&newYear) * 1000.;  // midnight in the time zone of this machine
   deviceClock->offset = newYear.tm_gmtoff / 60.;
   const auto passMinutes = [&](double minutes) { deviceClock->startedAt += minutes * 60000; };

@@ -127,8 +127,8 @@ std::string upgradeHint(const GameSession& session, const InventoryBuilding& bui
   if (!is_for_one_league) return {};
   const std::uint32_t next_level = building.level() + 1;
   const std::uint32_t next_league = next_level;  // both are counted from 0
-  const bool is_later_league = next_league > session.user.league() && next_league < LeagueType::NUM_LEAGUES;
-  if (!is_later_league) return {};
+  if (session.user.league() >= next_league) return {};
+  if (next_league >= LeagueType::NUM_LEAGUES) return {};  // there can be more levels than leagues
 
   const std::uint32_t shown_level = next_level + 1;  // texts count levels from 1
   const std::string_view league = language.tr(LeagueType::names.at(next_league));

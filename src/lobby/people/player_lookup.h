@@ -28,7 +28,7 @@ class PlayerLookup {
   void kick(const std::string& qvuid, const runtime::Done& on_close);
 
   Client& client_;
-  std::map<std::string, double> fetch_times_;  // of cached players, by id; in seconds of the game clock
+  std::map<std::string, double> fetch_times_;  // by player id; when the cached record was fetched
 };
 
 }  // namespace lobby

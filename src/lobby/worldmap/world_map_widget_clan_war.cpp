@@ -37,6 +37,13 @@ std::unique_ptr<HexMapRenderer> WorldMapWidgetClanWar::makeRenderer() {
 // Whether the cell is marked as a target of an action
 static bool isTarget(const Cell& cell) { return cell.state == Cell::STATE_CLANWAR_PASSABLE_SHOWN; }
 
+static bool hasLivingPlayer(const ClanWar& clanwar, core::OffsetCoord place) {
+  for (const ClanWarPlayer& player : clanwar.players) {
+    if (player.livesAt(place.col, place.row)) return true;
+  }
+  return false;
+}
+
 // Returns the cell for which a tap is meant; not set outside the map. A player's picture covers the lower
 // edge of the cell behind it. Taps there are meant for the player, if that player's cell is a target.
 std::optional<HexMapWidget::Picked> WorldMapWidgetClanWar::pickCellOrPlayer(
@@ -47,10 +54,7 @@ std::optional<HexMapWidget::Picked> WorldMapWidgetClanWar::pickCellOrPlayer(
   if (in_front && isTarget(in_front->cell)) {
     constexpr double half_width = 50;  // of a player's picture
     const double distance = viewport_.toWorld(stage_point).x - centerOf(in_front->place).x;
-    const core::OffsetCoord cell = in_front->place;
-    const auto is_there = [&](const ClanWarPlayer& player) { return player.livesAt(cell.col, cell.row); };
-    const bool has_player = std::ranges::any_of(clanwar_.players, is_there);
-    if (has_player && std::abs(distance) < half_width) return in_front;
+    if (hasLivingPlayer(clanwar_, in_front->place) && std::abs(distance) < half_width) return in_front;
   }
   return pickTile(stage_point);
 }
